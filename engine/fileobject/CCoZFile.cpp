@@ -606,19 +606,17 @@ void CCoZFile::ShowReadStub() {
     if (stub_) SetImageStub(stub_->isRead ? stub_->picture : MakeBlack());
 }
 
-HRESULT CCoZFile::FilmLacks_I(std::string* path) {
+std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
+    std::map<std::string, HRESULT> lacking;
     {
         Hold hold(pathLock_);
-        if (stub_ && !stub_->isRead) {
-            *path = stub_->path;
-            return Z_E_NO_ENTRY;
-        }
+        if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const auto reader = readers_.Current().As<IZHosted_I>();
-    std::string_view option;
-    const HRESULT hr = reader ? reader->CompanionsCheck_I(&option) : S_OK;
-    if (FAILED(hr)) *path = GetNodeAttribute(Tree().GetPropsNode("file"), option, "");
-    return hr;
+    for (std::string_view option : target_options::kCompanionFiles)
+        if (const HRESULT hr = reader ? reader->CompanionCheck_I(option) : S_OK; FAILED(hr))
+            lacking[GetNodeAttribute(Tree().GetPropsNode("file"), option, "")] = hr;
+    return lacking;
 }
 
 // ---- Documents ----

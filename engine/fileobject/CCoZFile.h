@@ -96,7 +96,7 @@ public:
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I() override;
     HRESULT FilmGoBack_I(double position) override;
-    HRESULT FilmLacks_I(std::string* path) override;
+    std::map<std::string, HRESULT> FilmLacks_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;

@@ -3,6 +3,7 @@
 #include <nolvaret/Interfaces.h>
 
 #include <functional>
+#include <map>
 #include <string>
 
 Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
@@ -38,8 +39,8 @@ struct IZOwnFilm_I : IUnknown {
     // from where it has left so; now or when what interrupts it by now is over. S_FALSE: it has been replaced, or can't
     // go there.
     virtual HRESULT FilmGoBack_I(double position) = 0;
-    // S_OK: what plays has all its companion files. Else why one of them can't be read, and its path. Any thread.
-    virtual HRESULT FilmLacks_I(std::string* path) = 0;
+    // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
+    virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

@@ -69,8 +69,8 @@ struct IZHosted_I : IUnknown {
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;
     virtual nolvaret::StreamSignal SignalGet_I() = 0;
-    // S_OK: the companion files are there. Else why one of them isn't, and the option that names it.
-    virtual HRESULT CompanionsCheck_I(std::string_view* option) = 0;
+    // Of the companion file that this option names. S_OK: it is there, or none is wanted; else why it isn't.
+    virtual HRESULT CompanionCheck_I(std::string_view option) = 0;
     // A broken reader sends an end of stream.
     virtual HRESULT StreamEnd_I() = 0;
     // A closed reader with the same target, options, formats and host, which never decodes in this process. S_FALSE:

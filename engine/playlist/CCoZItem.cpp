@@ -252,9 +252,9 @@ bool CCoZItem::HasWaitingTarget() const {
     return film && film->FilmHasNext_I() == S_OK;
 }
 
-HRESULT CCoZItem::Lacks(std::string* path) const {
+std::map<std::string, HRESULT> CCoZItem::Lacks() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film ? film->FilmLacks_I(path) : S_OK;
+    return film ? film->FilmLacks_I() : std::map<std::string, HRESULT>();
 }
 
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {

@@ -1,6 +1,7 @@
 // An entry of a playlist. Start here for what a client can do with one; CCoZPlaylist.h has the list.
 #pragma once
 #include <atomic>
+#include <map>
 #include <memory>
 
 #include "fileobject/PlayPhase.h"
@@ -113,7 +114,7 @@ public:
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
     std::optional<double> InterruptedAt() override;    // the position of the film
-    HRESULT Lacks(std::string* path) const;            // why a companion file can't be read; S_OK: all are there
+    std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any.
     bool GoesOnBehindItsEnd(bool isLost = false);

@@ -60,7 +60,7 @@ public:
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
     void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return S_FALSE; }
-    HRESULT FilmLacks_I(std::string*) override { return S_OK; }    // it tells of its own items
+    std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
     HRESULT FilmNext_I(bool) override { return S_FALSE; }
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;

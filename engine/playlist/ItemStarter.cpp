@@ -258,11 +258,11 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why, std::string c
     });
 }
 
-// It plays without that file.
+// It plays without these files. What is open before the list's start is told there.
 void ItemStarter::ReportLack(const Item& item) {
-    std::string companion;
-    const HRESULT hr = item->Lacks(&companion);
-    if (FAILED(hr) && item->Record()->opening.MarkLackReported()) ReportOpenFailure(item, hr, companion);
+    const std::map<std::string, HRESULT> lacking = item->Lacks();
+    if (lacking.empty() || list_.owner.Output().IsStopping() || !item->Record()->opening.MarkLackReported()) return;
+    for (const auto& [companion, why] : lacking) ReportOpenFailure(item, why, companion);
 }
 
 void ItemStarter::WaitForFailureEvents() const {

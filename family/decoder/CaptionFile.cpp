@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "family/decoder/Captions.h"
+#include "family/decoder/MediaResults.h"
 #include "foundation/Timecode.h"
 
 namespace nolvaret {
@@ -29,9 +30,10 @@ int64_t ToMediaTime(int64_t time, double rate, bool isDropFrame) {
 
 }    // namespace
 
-bool CaptionFile::Open(const std::string& path) {
+HRESULT CaptionFile::Open(const std::string& path) {
     AVFormatContext* opened = nullptr;
-    if (avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, nullptr) < 0) return false;
+    if (const int error = avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, nullptr); error < 0)
+        return ToResult(error);
     const MediaFilePtr file(opened);
     const PacketPtr packet(av_packet_alloc());
     while (packet && av_read_frame(file.get(), packet.get()) >= 0) {
@@ -42,7 +44,7 @@ bool CaptionFile::Open(const std::string& path) {
         av_packet_unref(packet.get());
     }
     isDropFrame_ = CountsDropFrame(path);
-    return !entries_.empty();
+    return entries_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
 }
 
 void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) {

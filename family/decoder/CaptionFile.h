@@ -1,5 +1,7 @@
 // Closed captions from a file of their own.
 #pragma once
+#include <nolvaret/Results.h>
+
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -10,8 +12,8 @@ class Captions;
 
 class CaptionFile {
 public:
-    // False when it holds no captions for television, as ".scc" files do.
-    bool Open(const std::string& path);
+    // MEDIA_E_NOT_PLAYABLE when it holds no captions for television, as ".scc" files do.
+    HRESULT Open(const std::string& path);
     // Gives those that begin in a span of media time. `start` is the time code of the film's beginning, in 100 ns:
     // caption files count as the film does. `rate`: its frames per second.
     void Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions);

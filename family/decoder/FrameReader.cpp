@@ -60,7 +60,8 @@ HRESULT FrameReader::Open() {
     if (FAILED(hr)) return hr;
     builder_.takesMpegTimecode = options_->mpegTimecode.Get();
     const std::string captions = options_->captionFile.Get();
-    builder_.hasOwnCaptions = captions.empty() || !captions_.Open(captions);
+    if (!captions.empty()) whyCaptionsAreMissing_ = captions_.Open(captions);
+    builder_.hasOwnCaptions = captions.empty() || FAILED(whyCaptionsAreMissing_);
     return S_OK;
 }
 

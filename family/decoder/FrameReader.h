@@ -46,6 +46,7 @@ public:
     // Once it is open, any thread. S_OK: the companion file is there, or none is wanted.
     HRESULT WhySoundIsMissing() const { return external_ ? external_->WhyMissing() : S_OK; }
     HRESULT WhyEyeIsMissing() const { return rightEye_ ? rightEye_->WhyMissing() : S_OK; }
+    HRESULT WhyCaptionsAreMissing() const { return whyCaptionsAreMissing_; }
 
 private:
     struct Shown {
@@ -78,6 +79,7 @@ private:
     SpanReader spans_;
     FrameBuilder builder_;
     CaptionFile captions_;
+    HRESULT whyCaptionsAreMissing_ = S_OK;
 
     SeekTarget seek_;
     bool beginsWithOwn_ = false;        // the picture that was asked for comes next, then key frames

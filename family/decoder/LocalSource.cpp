@@ -79,6 +79,7 @@ MediaStatus LocalSource::Status() {
     status.grows = demuxer_->File() && demuxer_->File()->Grows();
     status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());
     status.lacksEye = static_cast<uint32_t>(frames_.WhyEyeIsMissing());
+    status.lacksCaptions = static_cast<uint32_t>(frames_.WhyCaptionsAreMissing());
 
     status.buffered = demuxer_->Buffered();
     status.bufferedVideo = demuxer_->Buffered(AVMEDIA_TYPE_VIDEO);

@@ -18,9 +18,10 @@ struct MediaFigures {
     int64_t isNetwork = 0;        // it can't be positioned
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
-    int64_t signal = 0;                      // a StreamSignal
-    int64_t bringsSegments = 0;              // a live stream, and each of them comes at once
-    int64_t lacksSound = 0, lacksEye = 0;    // why a companion file isn't there, as 32 bits; 0: it is
+    int64_t signal = 0;            // a StreamSignal
+    int64_t bringsSegments = 0;    // a live stream, and each of them comes at once
+    // Why a companion file isn't there, as 32 bits; 0: it is
+    int64_t lacksSound = 0, lacksEye = 0, lacksCaptions = 0;
 
     bool operator==(const MediaFigures&) const = default;
 };

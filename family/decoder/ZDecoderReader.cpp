@@ -390,12 +390,13 @@ StreamSignal ZDecoderReader::SignalGet_I() {
     return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
 }
 
-HRESULT ZDecoderReader::CompanionsCheck_I(std::string_view* option) {
+HRESULT ZDecoderReader::CompanionCheck_I(std::string_view option) {
     const auto playback = Current();
-    if (!playback) return S_OK;
-    const MediaStatus media = playback->Source().Status();
-    *option = media.lacksSound ? target_options::kExternalAudio.path : target_options::kRightEye.path;
-    return static_cast<HRESULT>(media.lacksSound ? media.lacksSound : media.lacksEye);
+    const MediaStatus media = playback ? playback->Source().Status() : MediaStatus();
+    return static_cast<HRESULT>(option == target_options::kExternalAudio.path ? media.lacksSound
+                                : option == target_options::kRightEye.path    ? media.lacksEye
+                                : option == target_options::kCaptionFile.path ? media.lacksCaptions
+                                                                              : 0);
 }
 
 HRESULT ZDecoderReader::StreamEnd_I() {

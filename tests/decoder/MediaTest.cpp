@@ -189,9 +189,8 @@ TEST(Media, SoundThatIsMissingAtTheOpeningJoinsIn) {
     ASSERT_EQ(player.opened, S_OK);
     player.receiver->keepsSound = true;
     player.receiver->onFrame = [&](const Taken& frame) {
-        std::string_view option;
         if (frame.number == 30) MakeFile("late.wav", sound);
-        if (frame.number > 30 && player.packer.As<IZHosted_I>()->CompanionsCheck_I(&option) != S_OK)
+        if (frame.number > 30 && player.packer.As<IZHosted_I>()->CompanionCheck_I("external_audio") != S_OK)
             std::this_thread::sleep_for(std::chrono::milliseconds(20));    // it is tried from time to time
         return S_OK;
     };

@@ -177,13 +177,26 @@ TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
 // The own sound or pictures never stand in for it.
 TEST(PlaylistPlay, TellsWhichCompanionFileIsMissing) {
     const std::string clip = MakeClip({.frames = 50});
-    for (const std::string option : {"external_audio", "right_eye_video", "img_stub"}) {
+    for (const std::string option : {"external_audio", "right_eye_video", "force_cc_file", "img_stub"}) {
         SCOPED_TRACE(option);
         OnePass list;
         list.Add(clip, option + "=/nowhere/other out=0.4");
-        EXPECT_EQ(list.Play() == "0-9", option == "external_audio");    // else the picture isn't the film's any more
+        const bool hasOwnPicture = option == "external_audio" || option == "force_cc_file";
+        EXPECT_EQ(list.Play() == "0-9", hasOwnPicture);
         EXPECT_EQ(list.Count("openfailed 0x80070002"), 1);
     }
+}
+
+TEST(PlaylistPlay, TellsEachMissingFileOfWhatWasOpenBeforeItsStart) {
+    const std::string clip = MakeClip({.frames = 50});
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Add(clip, "out=0.4");
+    const ComPtr<IZItem> next = list.Add(clip, "external_audio=/nowhere/a img_stub=/nowhere/b out=0.4");
+    for (eZState state = eZS_Closed; state <= eZS_Closed; SleepMillisecond())
+        next.As<IZObject>()->ObjectStateGet(&state);
+    list.Play();
+    EXPECT_EQ(list.Count("openfailed 0x80070002"), 2);
 }
 
 // The handler has another thread use the list, as one with a window does.
