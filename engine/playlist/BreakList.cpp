@@ -135,6 +135,10 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Hold hold(lock_);
     range_ = range;
     if (expected_ && range.out > range.in) expected_ = std::clamp(*expected_, range.in, range.out);    // it moves there
+    const std::optional<Window> before = window_;
+    const auto isAhead = [forward = forward_](int64_t key, const Window& window) {
+        return (key < window.cursor) != forward;
+    };
     // Where the item stands behind its new end, it stands just before the breaks there: all that were to come.
     const int64_t end = forward_ ? range.out - 1 : range.in + kSameTime;
     auto isBehindEnd = [&range, forward = forward_](int64_t place) {
@@ -149,7 +153,12 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
             entry.duration = lengths[i].duration;
             entry.hasClockTime = lengths[i].hasClockTime;
         }
-        if (std::abs(entry.key - KeyOf(entry.seconds)) > kSameTime) moved.push_back(std::exchange(entry, {}));
+        if (const int64_t key = KeyOf(entry.seconds); std::abs(entry.key - key) > kSameTime) {
+            // Its time has moved behind the item before it came: it comes late, unless its time moves ahead again.
+            if (window_ && entry.isInRange && !entry.wasPassed && (entry.isLate || isAhead(entry.key, *before)))
+                entry.isAwaited = entry.isLate = !isAhead(key, *window_);
+            moved.push_back(std::exchange(entry, {}));
+        }
         ++i;
     }
     std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });

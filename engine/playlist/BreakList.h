@@ -39,7 +39,7 @@ public:
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
         bool isInRange = true;        // between the in and the out point; only those come due
         bool wasPassed = false;       // in this pass, by play or a seek, and not because its own time has moved
-        bool isAwaited = false;       // its turn has come, and it isn't open yet
+        bool isAwaited = false;       // its turn has come, and it isn't open yet, or a new range has moved it back
         bool isLate = false;          // that was so: it plays where the item is by then
         int64_t playPosition = 0;
 

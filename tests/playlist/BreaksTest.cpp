@@ -774,6 +774,20 @@ TEST(BreaksPlay, ThoseBehindANewEndComeThere) {
     }
 }
 
+TEST(BreaksPlay, OnesThatANewEndMovesBehindTheItemComeLate) {
+    OnePass cut;
+    const std::string film = ReadWholeFile(MakeClip({.name = "whole.mkv"}));    // 4 s, as its header goes on to say
+    AddFilm(cut.Add(MakeFile("cut.mkv", film.substr(0, film.size() / 2))), -1, 100);
+    cut.Add(LongFilm(), Pictures(200, 201));
+    EXPECT_THAT(cut.Play(), testing::MatchesRegex("0-.* 100-104 200-201"));
+
+    OnePass changed;
+    const ComPtr<IZItem> item = changed.Add(LongFilm(), Pictures(0, 29));
+    AddFilm(item, -0.4, 100);
+    AtPicture(changed, 13, [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0, 0.8), S_OK); });
+    EXPECT_EQ(changed.Play(), "0-13 100-104 14-19");
+}
+
 TEST(BreaksPlay, ASeekInOneMovesIt) {
     for (const bool isList : {false, true}) {
         OnePass list;
