@@ -87,8 +87,10 @@ struct Line {
 }    // namespace
 
 bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
-    // Only some pictures of a program stream tell their time, and it seems to end with the last of these.
-    return info.canSeek && !info.isStill && (info.duration <= 0 || IsProgramStream(film));
+    if (!info.canSeek || info.isStill) return false;
+    // Only some pictures of a program stream tell their time, and it seems to end with the last of these. A Matroska
+    // film that doesn't begin at time 0 tells its length or its end: that depends on the program that wrote it.
+    return info.duration <= 0 || IsProgramStream(film) || (IsMatroska(film) && info.start > 0);
 }
 
 void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
@@ -111,6 +113,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     }
 
     const double share = isOver ? 1 : double(avio_tell(input->pb)) / double(file.Size());
+    int64_t longest = IsProgramStream(film) ? info->duration : 0;
     for (size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].end == kNoTime) continue;
         MediaStream& stream = info->streams[i];
@@ -121,8 +124,9 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
         const bool isKnown = stream.duration > 0;
         if (isKnown && (length < stream.duration || length > stream.duration + kSecond)) continue;
         if (start != kNoTime) stream.duration = length;
-        info->duration = std::max(info->duration, from + length - info->start);
+        longest = std::max(longest, from + length - info->start);
     }
+    if (longest > 0) info->duration = longest;
 }
 
 }    // namespace nolvaret

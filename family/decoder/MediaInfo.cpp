@@ -114,6 +114,19 @@ void MendRate(AVFormatContext& file, AVStream& pictures) {
     file.duration = RoundToInt64(std::max(seconds, count / av_q2d(rate)) * AV_TIME_BASE);
 }
 
+// Some headers tell when the film ends, and not how long it is. The streams know that, or are read (FilmEnd.h).
+int64_t LengthOf(const AVFormatContext& file, int64_t start) {
+    const int64_t told = FromStreamTime(file.duration, av_get_time_base_q());
+    if (std::strcmp(file.iformat->name, "nut") == 0) return told - start;
+    int64_t end = 0;
+    for (unsigned i = 0; i < file.nb_streams; ++i) {
+        const AVStream& stream = *file.streams[i];
+        if (stream.start_time != AV_NOPTS_VALUE && stream.duration > 0)
+            end = std::max(end, FromStreamTime(stream.start_time + stream.duration, stream.time_base));
+    }
+    return start > 0 && end > start ? std::min(told, end - start) : told;
+}
+
 // A film from a server that only sends it from its beginning.
 // These formats open their segments themselves, so there is no connection to ask.
 bool OpensSegments(const AVFormatContext& file) {
@@ -174,7 +187,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
         for (size_t i = 0; i < info.streams.size(); ++i) AddToProgram(info, static_cast<int>(i), &info.programs[0]);
     }
     if (file.start_time != AV_NOPTS_VALUE) info.start = FromStreamTime(file.start_time, av_get_time_base_q());
-    if (file.duration > 0) info.duration = FromStreamTime(file.duration, av_get_time_base_q());
+    if (file.duration > 0) info.duration = LengthOf(file, info.start);
     info.bitRate = file.bit_rate;
     info.isStill = IsStillFormat(*file.iformat);
     info.isCut = file.iformat->flags & AVFMT_TS_DISCONT;

@@ -42,6 +42,8 @@ const Clip kFormats[] = {
      .video = "-c:v dnxhd -profile:v dnxhr_lb",
      .sound = "-c:a pcm_s16le"},
     {.name = "unfinished.mkv", .more = "-live 1"},
+    {.name = "later.mkv", .more = "-output_ts_offset 5"},
+    {.name = "later.mp4", .more = "-output_ts_offset 5"},
     {.name = "xvid.avi", .video = "-c:v mpeg4 -g 100 -q:v 2", .sound = "-c:a pcm_s16le"},
     {.name = "hevc.mp4", .video = "-c:v libx265 -preset ultrafast -x265-params log-level=error:keyint=60"},
     {.name = "program.mpg", .video = kMpeg2, .sound = "-c:a ac3"},
