@@ -365,6 +365,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);
         }
+        if (turns) list_.play.GoBackFromEnd();
         // What was opened at high speed waits with a picture that stands for many.
         const bool wasFast = std::abs(before) > 1 && ListState() > eZS_Closed;
         if (turns || wasFast) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });

@@ -587,6 +587,19 @@ void PlayControl::RewindOtherWay() {
     if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
 }
 
+void PlayControl::GoBackFromEnd() {
+    if (list_.IsPlaying() || !HasEnded() || !NestedList::IsOnAir(list_)) return;
+    const Item last = list_.items.Current();
+    if (!last || last->IsCommand() || last->Breaks().IsOver()) {    // that or a break came behind the last film
+        if (SUCCEEDED(GoToBeginning())) list_.Later({}, [this] { SetPlayState_I(-1); });
+        return;
+    }
+    end_ = End::None;
+    list_.owner.SetListState(eZS_Running);
+    last->ItemFilePlayStart();
+    list_.switcher.Reconnect(last);
+}
+
 // An entry has stopped the list between two items, where it stands on the second: the first one comes again.
 void PlayControl::GoBackBeforeHalt(const Item& current) {
     const int64_t played = current->PlayPosition();

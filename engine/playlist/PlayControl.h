@@ -64,6 +64,9 @@ public:
     void MarkBeginning() { end_ = End::Begins; }    // it has got its first item
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
     void RewindOtherWay();
+    // The same for a nested list that has ended, while the one around it still waits for what follows: it goes back
+    // into what it has ended with.
+    void GoBackFromEnd();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
     uint64_t Orders() const { return orders_; }    // to run, to pause or to stop, so far

@@ -356,3 +356,30 @@ TEST(HungDisk, WhatOpensLateCutsNothingOnceItsTimeHasMovedOrItIsSkipped) {
         EXPECT_EQ(list.Pictures(), "0-49");
     }
 }
+
+// Its last picture stands until the next item opens. With a break there that one stands, and comes again.
+TEST(HungDisk, LetsANestedListTurnRoundBeforeIt) {
+    const std::string clip = MakeClip({.frames = 10}), other = MakeClip({.frames = 3, .firstNumber = 20});
+    for (const bool hasBreak : {false, true}) {
+        SCOPED_TRACE(hasBreak);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZPlaylist> nested = list.Add(clip, "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> film;
+        ASSERT_EQ(nested->PlaylistGetByIndex(0, nullptr, nullptr, film.Put()), S_OK);
+        if (hasBreak) {
+            ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(other), nullptr, nullptr), S_OK);
+        }
+        list.Add("/hung/photo.png", "open_file.max_wait=3600000");
+        hangs = true;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(20);
+        EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+        list.record.WaitForEvent("EOL");
+        hangs = false;
+        hangs.notify_all();
+        const std::string runs = list.Runs();
+        EXPECT_TRUE(runs.ends_with(hasBreak ? " 22-20 9-0" : " 8-0")) << runs;
+    }
+}
