@@ -4,8 +4,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 #include <utility>
 
+#include "platform/system/File.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
@@ -25,6 +27,7 @@ public:
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
         HRESULT result = Z_E_TIMEOUT;
+        std::optional<FileStamp> damaged{};    // the film whose content couldn't be played
 
         bool WasTried() const { return since != Clock::time_point(); }
         bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
@@ -72,11 +75,17 @@ public:
         if (std::exchange(state_.isUnderWay, true)) return false;
         state_.began = Clock::now();
         state_.isLackReported = false;
+        film_.reset();
         if (!isLook && state_.WasTried() && state_.EndedInVain()) return true;
         const bool hasEnded = state_.WasTried() && state_.ended != Clock::time_point();
         state_.wasThere = hasEnded && SUCCEEDED(state_.result);
         state_.since = state_.began;
         return true;
+    }
+    // Behind Begin: what is to be opened.
+    void SetFilm(const std::optional<FileStamp>& film) {
+        Hold hold(lock_);
+        film_ = film;
     }
     void End(HRESULT result) {
         Hold hold(lock_);
@@ -125,11 +134,13 @@ private:
     void SetResult(HRESULT result) REQUIRES(lock_) {
         state_.result = result;
         if (SUCCEEDED(result)) state_.isReported = false;
+        if (result != E_ABORT) state_.damaged = result == FILE_E_BAD_IMAGE ? film_ : std::nullopt;
         if (result != E_ABORT && state_.ended != Clock::time_point()) state_.hasFailed = FAILED(result);
     }
 
     Lock lock_;
     State state_ GUARDED_BY(lock_);
+    std::optional<FileStamp> film_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

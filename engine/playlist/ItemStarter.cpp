@@ -40,6 +40,7 @@ constexpr std::chrono::milliseconds kShortWait{40};       // for which the pictu
 constexpr std::chrono::seconds kOnceMore{3};              // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has opened, for the step behind it
 constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
+constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a healthy disk
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -273,6 +274,7 @@ void ItemStarter::WaitForFailureEvents() const {
 HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When when) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const bool isNoted = when == When::Ahead && IsClosed(ReadinessOf(item)) && record->opening.Begin();
+    if (isNoted) StampFilm(item);
     item->ReadThroughPictures();
     HRESULT hr = Z_E_PEER_FAILED;
     // A server may die for reasons of its own, and another thread rewind the nested list that it prepares too. Neither
@@ -626,6 +628,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     eZState state = eZS_Closed;    // what comes from a network has ended; what was stopped goes on
     if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped) item->CloseItem();
     if (from == From::Start && waits) from = From::WhereItIs;
+    StampFilm(item);
     const HRESULT hr = TryStart(item, from, position);
     // The step that wants it there seeks it again. Another one may come instead.
     if (from == From::Position) item->Record()->cue.MarkMoved();
@@ -1064,8 +1067,29 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
     return isCutOff ? !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs) : isOpen;
 }
 
+// Before it is opened, so that its turn needs no other try if it is damaged.
+void ItemStarter::StampFilm(const Item& item) {
+    const ItemOpening::State before = item->Record()->opening.Get();
+    const bool isHung = before.EndedInVain() && before.result == Z_E_TIMEOUT;    // each look would keep a thread
+    if (isHung || IsRemote(item) || item->IsPlaylistItem() || ListLocks::IsInAnyStep()) return;
+    const auto look = [path = ToUtf8(item->Path())] { return StampFile(path); };
+    item->Record()->opening.SetFilm(LookWithin(kLongestLook, look).value_or(std::nullopt));
+}
+
+// Its film couldn't be played, and is still the same.
+bool ItemStarter::IsStillDamaged(const Item& item) {
+    const std::optional<FileStamp> damaged = item->Record()->opening.Get().damaged;
+    if (!damaged) return false;
+    const auto now = std::make_shared<std::optional<FileStamp>>();
+    const std::future<void> look = StartWork([now, path = ToUtf8(item->Path())] { *now = StampFile(path); });
+    auto isOver = [&] { return look.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+    const auto latest = ItemOpening::Clock::now() + kLongestLook;
+    StandWhile([&] { return !isOver() && ItemOpening::Clock::now() < latest; });
+    return isOver() && *now == damaged;
+}
+
 // However long that takes, since a film would be lost. What couldn't be opened ahead of its turn has a last try there,
-// unless that would take long. True: it can't be opened.
+// unless that would take long, or it is the same damaged film as before. True: it can't be opened.
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     const Readiness readiness = ReadinessOf(item);
     if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
@@ -1080,9 +1104,10 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         const bool isLate = now.result == Z_E_TIMEOUT || ItemOpening::Clock::now() - since >= most;
         return !isOver() && now.isUnderWay && !(isLate && readiness == Readiness::Failed);
     };
+    if (readiness == Readiness::Failed && IsStillDamaged(item)) return true;
     OpenOnPool(item, requests_, from);
     StandWhile(isComing);
-    if (!isOver() && opening.Get().HasMissed(turn)) {
+    if (!isOver() && opening.Get().HasMissed(turn) && !IsStillDamaged(item)) {
         OpenOnPool(item, 0, from);
         StandWhile(isComing);
     }

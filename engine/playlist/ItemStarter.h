@@ -182,6 +182,8 @@ private:
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
     void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
+    void StampFilm(const ItemList::Item& item);
+    bool IsStillDamaged(const ItemList::Item& item);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void RepeatWhile(const std::function<bool()>& goOn);
     void StandWhile(const std::function<bool()>& goOn);

@@ -146,6 +146,16 @@ bool IsSpecialFile(const std::string& path) {
     return stat(path.c_str(), &about) == 0 && !S_ISREG(about.st_mode);
 }
 
+std::optional<FileStamp> StampFile(const std::string& path) {
+    if (IsSpecialFile(path)) return std::nullopt;    // who writes into a pipe would take us for its reader
+    // Opened, since a network's file system may remember for seconds how the file was.
+    OpenFile file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    struct stat about;
+    if (file < 0 || fstat(file, &about) != 0 || !S_ISREG(about.st_mode)) return std::nullopt;
+    const int64_t changed = about.st_ctim.tv_sec * 1'000'000'000 + about.st_ctim.tv_nsec;
+    return FileStamp{about.st_dev, about.st_ino, about.st_size, changed};
+}
+
 void MakeOwnFolder(const std::filesystem::path& folder) {
     if (mkdir(folder.c_str(), 0700) == 0 || errno != ENOENT || folder.empty()) return;
     MakeOwnFolder(folder.parent_path());

@@ -2,7 +2,9 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <cstdint>
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -16,6 +18,14 @@ std::string FullPath(const std::string& path);
 
 // Something is there, but no regular file: a folder, a pipe, a device.
 bool IsSpecialFile(const std::string& path);
+
+// Tells whether a file is still what it was.
+struct FileStamp {
+    uint64_t device, file;
+    int64_t size, changed;    // ns
+    friend bool operator==(const FileStamp&, const FileStamp&) = default;
+};
+std::optional<FileStamp> StampFile(const std::string& path);    // none: no regular file
 
 // Makes a folder, and those above it that are missing, for this user alone.
 void MakeOwnFolder(const std::filesystem::path& folder);

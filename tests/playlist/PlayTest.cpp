@@ -3,6 +3,7 @@
 #include <bit>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <future>
 #include <latch>
@@ -313,6 +314,34 @@ TEST_F(SlowFile, ThatHasFailedAheadOfItsTurnIsPassedOverThere) {
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
     EXPECT_THAT(list.record.Events(), Contains("openfailed 0x80070570").Times(3));
+}
+
+// At its turn too, unless it has been repaired just before: then the last picture stands for it.
+TEST_F(SlowFile, ThatIsDamagedIsReadAgainAtItsTurnOnlyIfItHasChanged) {
+    const std::string clip = MakeClip({.frames = 25});
+    for (const bool isRepaired : {false, true}) {
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Add(clip);
+        const std::string damaged = MakeFile("damaged.mp4", std::string(50000, 'x'));
+        list.Add(damaged);
+        const ComPtr<IZItem> last = list.Add(clip, "out=0.4");
+        static std::atomic<bool> isTurn;
+        static std::atomic<int> openings;
+        isTurn = false;
+        openings = 0;
+        beforeOpening = [] { openings += isTurn; };
+        AtPicture(list, 20, [&] {
+            ComPtr<IZItem> next;
+            while (next != last)
+                SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+            if (isRepaired)
+                std::filesystem::copy_file(clip, damaged, std::filesystem::copy_options::overwrite_existing);
+            isTurn = true;
+        });
+        EXPECT_EQ(list.Play(), isRepaired ? "0-24 0-24 0-9" : "0-24 0-9");
+        EXPECT_EQ(openings > 0, isRepaired);
+    }
 }
 
 // The client that wants the slow one waits, the others don't.
