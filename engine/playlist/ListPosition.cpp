@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "fileobject/ObjectCommands.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
@@ -102,13 +101,23 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
     return list_.starter.OpenTarget(target.item, target.time, reason == Reason::Time);
 }
 
-Item ListPosition::GoalOf(const Item& command) const {
+std::optional<ListPlace> ListPosition::PlaceOf(const Item& command, double time) const {
     BStr name, param;
     ComPtr<IUnknown> target;
     command->ItemCommandGet(name.Put(), param.Put(), target.Put());
-    if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return nullptr;
-    const auto place =
-        FindListPlace(list_.owner.Identity(), name.Utf8(), param.Utf8(), ToSeconds(command->ListOffset()));
+    if (target && !IsSameObject(target.Get(), list_.owner.Identity())) return std::nullopt;
+    return FindListPlace(list_.owner.Identity(), name.Utf8(), param.Utf8(), time);
+}
+
+bool ListPosition::CatchesRewind(const Item& command, double time) const {
+    if (list_.owner.PlaybackRate() > 0) return false;
+    const std::optional<ListPlace> place = PlaceOf(command, time);
+    return place && place->index < 0 && place->time > time - kMargin;
+}
+
+Item ListPosition::GoalOf(const Item& command) const {
+    const double time = ToSeconds(command->ListOffset());
+    const std::optional<ListPlace> place = CatchesRewind(command, time) ? std::nullopt : PlaceOf(command, time);
     ListHold hold(list_.locks, LockMode::Read, "GoalOf");
     if (!hold || !place || (place->index < 0 && ToRefTime(place->time) >= list_.items.Duration())) return nullptr;
     const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}

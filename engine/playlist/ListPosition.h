@@ -1,5 +1,6 @@
 // Where the list plays, and how clients move it.
 #pragma once
+#include "fileobject/ObjectCommands.h"
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -27,6 +28,10 @@ public:
     // Where this command would take the list now. None: on from there.
     ItemList::Item GoalOf(const ItemList::Item& command) const;
 
+    // Whether a command that lies at this time leads ahead while the list plays backwards, which would come to it again
+    // and again.
+    bool CatchesRewind(const ItemList::Item& command, double time) const;
+
     // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.
     void LearnLengthsTo(int64_t listTime, bool waits = true);
 
@@ -46,6 +51,7 @@ public:
     ItemList::Item FindFirst() const;
 
 private:
+    std::optional<ListPlace> PlaceOf(const ItemList::Item& command, double time) const;
     struct ItemTime {
         ItemList::Item item;
         int64_t time;    // 100 ns from the item's in point

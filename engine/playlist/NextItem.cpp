@@ -611,6 +611,7 @@ HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
 }
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
+    if (place && list_.position.CatchesRewind(command, ToSeconds(*place))) return S_OK;
     const bool isPlaying = list_.IsPlaying();
     // Backwards a place on the border of two items belongs to the first one.
     if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);

@@ -833,6 +833,25 @@ TEST(BreaksPlay, ACommandThatSkipsCountsFromItsOwnPlace) {
     }
 }
 
+TEST(BreaksPlay, ACommandThatLeadsAheadDoesntCatchAListThatIsRewound) {
+    const struct {
+        double time;    // below 0: as an entry behind the first film
+        const char *name, *param;
+    } cases[] = {{-1, "skip", "0.2"}, {-1, "seek_list", "0.6"}, {0.2, "skip", "0.08"}, {0.2, "seek_list", "0.32"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        if (c.time < 0)
+            list.playlist->PlaylistCommandAdd(BStr(c.name), BStr(c.param));
+        else
+            AddCommand(item, c.time, c.name, c.param);
+        list.Add(LongFilm(), Pictures(50, 59));
+        list.file->FileRateSet(-1);
+        list.file->FilePosSet(-1, 0);    // to the end
+        EXPECT_EQ(list.Play(), "59-50 9-0") << c.time << " " << c.name;
+    }
+}
+
 TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
     for (auto [place, runs] : {std::pair{0.0, "100-104 15-29"}, {0.4, "0-10 100-104 15-29"}}) {
         OnePass list;
