@@ -408,7 +408,7 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     ++sent_;
     shownBreaks_ = step.breaks;
     if (!isCurrent) return Next::Frame;
-    position_ = std::max(0.0, step.next);
+    position_ = std::max(0.0, turned ? 2 * position_ - step.next : step.next);
     if (isLast) {
         restsSince_ = wakeUps_;
         return Next::Rest;

@@ -183,6 +183,8 @@ TEST(ImageReader, TurnsRoundOnItsLastFrame) {
     const std::vector<Taken> frames = reader.receiver->WaitFor(60);
     EXPECT_TRUE(frames[30].time.eFFlags & eZFF_Reverse);
     EXPECT_FALSE(frames[59].time.eFFlags & eZFF_Reverse);
+    EXPECT_DOUBLE_EQ(frames[25].Start(), 0.92);
+    EXPECT_DOUBLE_EQ(frames[49].Start(), 0.04);
 }
 
 TEST(ImageReader, AnOutPointIsTheReceiversAffair) {
