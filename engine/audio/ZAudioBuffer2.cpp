@@ -244,6 +244,13 @@ int32_t ZAudioBuffer2::SetBreakMark(bool clear) {
 
 int32_t ZAudioBuffer2::GetFirstMark() const { return marks_.empty() ? -1 : marks_.front(); }
 
+bool ZAudioBuffer2::PassFirstMark() {
+    if (marks_.size() < 2) return false;
+    Remove(marks_.front());
+    marks_.erase(marks_.begin());
+    return true;
+}
+
 uint8_t* ZAudioBuffer2::GetChannelPtrAt(int channel, int32_t samples) {
     return samples < 0 ? nullptr : channels_.GetChannelPtr(channel, size_t(samples) * SampleBytes());
 }

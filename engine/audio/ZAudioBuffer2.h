@@ -64,6 +64,7 @@ public:
     // Marks are places where the sound after a break begins; they move with the sound.
     int32_t SetBreakMark(bool clear);    // at the end; `clear` forgets the others. Returns the first one
     int32_t GetFirstMark() const;        // -1: none
+    bool PassFirstMark();                // drops it with the sound before it; false: no other follows, and all stays
 
     ZChannelsBuffer& Channels() { return channels_; }
     size_t SampleBytes() const;                                // in a plane

@@ -170,8 +170,10 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (!LeavesTimeline(time.eFFlags)) Align(time.rtStartTime);
     // Only where its end is needed: a transition goes on with the stream.
     if (isLast_ && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
+    // In steps the repeats of the next picture may have put theirs in already: it isn't this frame's.
+    const bool isFollowed = StartsStretch(time.eFFlags) && buffer_.PassFirstMark();
     const int32_t mark = buffer_.GetFirstMark();
-    const bool isBreak = LeavesTimeline(time.eFFlags), playsAhead = mark >= 0 && !isBreak && goesOn_;
+    const bool isBreak = LeavesTimeline(time.eFFlags) && !isFollowed, playsAhead = mark >= 0 && !isBreak && goesOn_;
     const bool goesOn = mark >= 0 && isBreak && (std::exchange(goesOn_, false) || IsPauseRepeat(time.eFFlags));
     // What a transition finds in the queue is the sound just before its own.
     const bool keepsRest =

@@ -111,6 +111,28 @@ TEST_F(ConvertSound, RepeatsInAPauseLeaveTheFilmItsSound) {
     EXPECT_EQ(take(0), whole);
 }
 
+// A film of twice the output's rate: its first frame of a stretch goes out while the next one is held.
+TEST_F(ConvertSound, AStepBehindABreakLeavesNoRepeatSilent) {
+    const ComPtr<IZFFrame_I> half = Source(Video(50)).Next(), whole = Source(Video(25)).Next();
+    Z_AV_PROPS output{};
+    whole->FrameAVPropsGet(&output);
+    ConverterSound sound;
+    auto put = [&](IZFFrame_I* frame, uint32_t flags) {
+        FrameContent input;
+        input.Read(frame);
+        input.time.eFFlags = flags;
+        sound.Put(input, output, 1, input.time.rtEndTime, {});
+    };
+    put(half.Get(), eZFF_Break);
+    for (int repeat = 0; repeat < 4; ++repeat) {
+        if (repeat < 3) put(whole.Get(), eZFF_Pause);
+        Sent sent(Source(Video(25)).Next().Get());
+        sent.content.time.eFFlags = repeat == 0 ? eZFF_Break : eZFF_Pause;
+        EXPECT_EQ(sound.Take(sent.content.time, sent.frame.Get(), &sent.content.props, {}), S_OK);
+        EXPECT_LT(std::ranges::count(Sent(sent.frame.Get()).Sound(), 0), 10);
+    }
+}
+
 // 44.1 kHz for a client that wants 48, with and without a change of the picture.
 TEST_F(ConvertSound, AnotherSampleRateLeavesNoSeams) {
     for (int width : {64, 128}) {
