@@ -61,7 +61,10 @@ size_t Resampler::Process(const void* const* input, size_t samples, void* const*
 size_t Resampler::Drain(void* const* output, size_t channels) {
     if (!filter_ || channels == 0 || work_.empty()) return 0;
     Append(nullptr, kAhead, channels);
-    const size_t count = Run(output, channels);
+    size_t count = Run(output, channels);
+    // Another stream may follow without a seam, so the length is rounded to the nearest sample.
+    const int64_t past = int64_t(position_.start + kBehind + kAhead) - int64_t(held_);
+    if (count > 0 && 2 * (past * to_ + position_.phase) > from_) --count;
     Reset();
     return count;
 }

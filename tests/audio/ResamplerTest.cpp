@@ -44,7 +44,7 @@ TEST(Resampler, BlocksJoinWithoutASeam) {
         std::vector<float> rest(resampler.OutputRoom(0)), other(rest.size());
         void* output[] = {rest.data(), other.data()};
         const size_t all = left.size() + resampler.Drain(output, 2);
-        EXPECT_NEAR(double(all), double(read) * c.to / c.from, 1);
+        EXPECT_NEAR(double(all), double(read) * c.to / c.from, 0.5);
 
         const size_t edge = size_t(64.0 * std::max(1.0, double(c.to) / c.from));
         double worst = 0;
