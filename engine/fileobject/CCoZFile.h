@@ -238,7 +238,7 @@ private:
     void CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target);
 
     // ---- From the output, on the delivering thread ----
-    void OnArrival() override { arrivedIn_ = stretch_.load(); }
+    void OnArrival() override { arrivedIn_ = stretch_ - turning_; }
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
@@ -318,6 +318,7 @@ private:
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
     std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
+    std::atomic<uint64_t> turning_{0};           // 1: the reader doesn't know yet that it has begun with a turn
     std::atomic<uint64_t> arrivedIn_{0};         // the stretch to which the latest frame or end belongs
     std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point

@@ -463,9 +463,13 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         const bool hasJustBegun = programme_.IsInterrupted() && shown < 1.5 * FrameLength();
         const double before = rate_.exchange(rate);
         const bool turned = std::signbit(before) != std::signbit(rate);
-        if (turned) ++stretch_;
-        if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
+        if (turned) {
+            ++turning_;
+            ++stretch_;
+        }
         PassRate();
+        if (turned) --turning_;
+        if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
         if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
             GoBesideLastFrame();
@@ -580,6 +584,9 @@ bool CCoZFile::HasNewEnd() {
 
 CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) {
     frameProgress_ = true;
+    // The film has turned round while its last frame was on the way here: more follows that now.
+    const bool isReverse = time->eFFlags & eZFF_Reverse;
+    if (isReverse != (rate < 0) && !IsStreamTarget()) time->eFFlags &= ~eZFF_Last;
     const double start = ToSeconds(time->rtStartTime);
     if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = true;
