@@ -163,7 +163,9 @@ void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
             return index >= 0 && index >= removed.first && index <= removed.last;
         };
         next = list_.items.Current();
-        if (!leaves(next)) return;
+        const Item held = WithoutCommand(next);
+        const bool holdsOn = list_.items.IndexOf(held) >= 0 && !leaves(held);    // also without its command
+        if (!leaves(next) || holdsOn) return;
         for (int32_t left = list_.items.Count(); left > 0 && leaves(next); --left)
             next = list_.items.FindNextPlayable(next, list_.IsLoop());
         if (leaves(next)) return;
@@ -246,6 +248,7 @@ void ListEditor::RemoveRange(const Range& range, std::string_view eventParam, bo
 void ListEditor::Remove(int32_t index, Removed* removed) {
     const Item item = list_.items.At(index);
     removed->items.push_back(item);
+    list_.play.LeaveCommand(item);
     list_.items.ItemMapUpdate(index, list_.IsLoop(), &removed->slots);
     removed->stops = removed->slots.ended;
 
@@ -308,6 +311,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         const auto to = static_cast<int32_t>(std::clamp<int64_t>(int64_t{from} + move, 0, last));
         if (from == to) return S_FALSE;
 
+        list_.play.LeaveCommand(list_.items.At(from));
         const Item current = list_.items.Current();
         const int32_t currentIndex = list_.items.IndexOf(current);
         list_.items.Move(from, to);

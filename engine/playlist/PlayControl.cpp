@@ -280,6 +280,15 @@ void PlayControl::StandOn(const Item& item) {
     picturesThen_ = list_.owner.Output().Pictures();
 }
 
+void PlayControl::LeaveCommand(const Item& entry) {
+    const Item held = WithoutCommand(entry);
+    if (entry != list_.items.Current() || held == entry || list_.items.IndexOf(held) < 0) return;
+    const Item itsBreak = held->GetActiveItem();    // may have shown that picture
+    list_.next.ReturnFromCommand();
+    held->SetActive(itsBreak);
+    end_ = End::Paused;
+}
+
 bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.Output().Pictures(); }
 
 void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {

@@ -58,6 +58,8 @@ public:
     void PauseAtStart(double seconds);
     // A command keeps the list on the last picture of this item.
     void StandOn(const ItemList::Item& item);
+    // This entry is about to be moved or removed. The item whose last picture it holds pauses there without it.
+    void LeaveCommand(const ItemList::Item& entry);
     HRESULT GoToBeginning();    // where nobody has chosen what plays first
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();

@@ -1063,6 +1063,30 @@ TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
     }
 }
 
+// The item before it is still on air, so the list goes on behind that.
+TEST(RunningList, PausesOnWhenTheCommandThatHasPausedItLeavesItsPlace) {
+    for (const bool isMoved : {true, false}) {
+        SCOPED_TRACE(isMoved ? "moved" : "removed");
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        Command(list.playlist.Get(), u"pause_last", u"100");
+        list.Add(LongFilm(), Pictures(50, 54));
+        list.Add(LongFilm(), Pictures(100, 104));
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 100.000");
+        EXPECT_EQ(isMoved ? list.playlist->PlaylistReorder(1, 2) : list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 3);
+        EXPECT_EQ(list.record.Frames().back().number, 4);
+        EXPECT_EQ(list.Start(), S_OK);
+        if (isMoved) {
+            list.record.WaitForEvent("pause 100.000", 2);    // at its new place
+            EXPECT_EQ(list.Start(), S_OK);
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), "0-4 50-54 100-104");
+    }
+}
+
 TEST(RunningList, GoesOnBehindThePauseInWhichItWasStopped) {
     for (const std::string how : {"pause_out", "pause_last"}) {
         for (const double seconds : {0.0, 0.1}) {
