@@ -26,8 +26,12 @@ public:
 
     void Open(const Source& source);
     void SetStreams(size_t count) { lines_.resize(count); }    // more have come up
-    // Pictures join a feed whose sound plays: they are sent with the sound of their time.
-    void JoinPictures(int stream) { lines_[stream].joins = true; }
+    // A stream joins a feed that plays: it is sent with what the others have for its time, and as far behind them as
+    // the one that it is like. Below 0: there is none.
+    void Join(int stream, int like) {
+        lines_[stream].joins = true;
+        if (like >= 0 && lines_[stream].last == kNoTime) lines_[stream].behind = lines_[like].behind;
+    }
     void Restart();                // after a seek
     void Begin(int64_t offset);    // the same, where it is known by how much all times are too early
     // The packet that comes next has this time, though it tells another, and so has its whole clock.

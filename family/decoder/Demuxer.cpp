@@ -449,9 +449,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             continue;
         }
         bool isOther = feed_ && HasOtherStreams(false);    // first: what has been read is played to its end
-        if (!isOther && lateStreams_.Learn(*input_, *packet)) {
-            TakeLateStream(packet->stream_index);
-            isOther = feed_ && HasOtherStreams(true);
+        if (!isOther) {
+            const bool isLate = lateStreams_.Learn(*input_, *packet);
+            const bool areOthers = isNetwork_ && lateStreams_.HasOtherPrograms(*input_);
+            if (isLate || areOthers) ReadInfoAgain(isLate ? packet->stream_index : -1);
+            isOther = isLate && feed_ && HasOtherStreams(true);
         }
         if (isOther) {
             av_packet_unref(packet);
@@ -546,17 +548,26 @@ bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
     return isDropping_;
 }
 
-// Kept from its first packet on, until the decoding thread chooses.
-void Demuxer::TakeLateStream(int streamIndex) {
-    auto info = std::make_shared<const MediaInfo>(ReadMediaInfoAgain(*input_, *Info()));
-    progress_.resize(info->streams.size());
-    clock_.SetStreams(info->streams.size());
-    const bool isPicture = info->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-    if (isNetwork_ && isPicture) clock_.JoinPictures(streamIndex);
+// A late stream is kept from its first packet on, until the decoding thread chooses.
+void Demuxer::ReadInfoAgain(int lateStream) {
+    const std::shared_ptr<const MediaInfo> before = Info();
+    auto again = std::make_shared<MediaInfo>(ReadMediaInfoAgain(*input_, *before));
+    // Its only programme may have got another number. FFmpeg keeps the old one.
+    const auto hasLeft = [&](const MediaProgram& program) { return feed_ && feed_->Tables().HasLeft(program.number); };
+    if (before->programs.size() == 1 && !std::ranges::all_of(again->programs, hasLeft))
+        std::erase_if(again->programs, hasLeft);
+    const std::vector<MediaStream>& streams = again->streams;
+    progress_.resize(streams.size());
+    clock_.SetStreams(streams.size());
     Hold hold(lock_);
-    queues_.resize(info->streams.size());
-    queues_[streamIndex].isWanted = true;
-    info_.swap(info);
+    queues_.resize(streams.size());
+    info_ = again;
+    if (lateStream < 0) return;
+    const auto typeOf = [&](int streamIndex) { return streams[streamIndex].codec->codec_type; };
+    int like = static_cast<int>(queues_.size()) - 1;
+    while (like >= 0 && !(queues_[like].isWanted && typeOf(like) == typeOf(lateStream))) --like;
+    if (isNetwork_) clock_.Join(lateStream, like);
+    queues_[lateStream].isWanted = true;
 }
 
 void Demuxer::Take(PacketPtr packet, int streamIndex) {
@@ -855,6 +866,7 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
                 *packet = GiveOut(queues_[streamIndex]);
                 return ReadStatus::Ok;
             }
+            if (until != kNoTime && !queues_[streamIndex].isWanted) return ReadStatus::Nothing;
             const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
             const bool isTimeLine = isPicture && streamIndex == main_;
             if (until != kNoTime && isTimeLine && newestSound_ > until && LacksPictures()) return ReadStatus::Nothing;

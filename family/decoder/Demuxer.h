@@ -68,7 +68,7 @@ public:
     HRESULT AwaitConnection(std::chrono::milliseconds maxWait);
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`, nor for
-    // pictures while a live feed sends only its sound.
+    // pictures while a live feed sends only its sound, nor for what isn't selected any more.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     // Up to when a stream is shown or heard by what was read of it since the last seek; no time without any.
@@ -148,7 +148,7 @@ private:
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
-    void TakeLateStream(int streamIndex);
+    void ReadInfoAgain(int lateStream);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     void Put(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);

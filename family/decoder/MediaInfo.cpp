@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 #include <string_view>
 
 #include "formats/AudioProps.h"
@@ -142,6 +143,26 @@ bool CanSeek(const AVFormatContext& file) {
     return OpensSegments(file) ? file.duration > 0 : file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
 }
 
+// Each track keeps its number. New ones take those of tracks that have gone, or follow.
+std::vector<SoundTrack> KeepNumbers(std::vector<SoundTrack> tracks, const std::vector<SoundTrack>& before) {
+    const auto isFree = [](const SoundTrack& track) { return track.streams.empty(); };
+    std::vector<SoundTrack> kept(before.size());
+    for (size_t i = 0; i < before.size(); ++i) {
+        const auto same = std::ranges::find_if(tracks, [&](const SoundTrack& track) {
+            return !isFree(before[i]) && track.streams.front() == before[i].streams.front();
+        });
+        if (same == tracks.end()) continue;
+        kept[i] = std::move(*same);
+        tracks.erase(same);
+    }
+    for (SoundTrack& track : tracks) {
+        const auto free = std::ranges::find_if(kept, isFree);
+        *(free == kept.end() ? kept.emplace(free) : free) = std::move(track);
+    }
+    while (!kept.empty() && isFree(kept.back())) kept.pop_back();
+    return kept;
+}
+
 }    // namespace
 
 bool HasFormat(const AVCodecParameters& codec) {
@@ -199,18 +220,21 @@ MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
     const auto wasKnown = [&](int streamIndex) {
         return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
     };
-    const auto hadNumber = [&](const SoundTrack& track) {
-        const int first = track.streams.front();
-        return wasKnown(first) || (!before.canSeek && first < std::ssize(before.streams));
-    };
-    const auto wasThere = [&](const MediaProgram& program) {
-        return std::ranges::find(before.programs, program.number, &MediaProgram::number) != before.programs.end();
-    };
-    std::stable_partition(info.programs.begin(), info.programs.end(), wasThere);
-    for (MediaProgram& program : info.programs) {
-        std::stable_partition(program.pictures.begin(), program.pictures.end(), wasKnown);
-        std::stable_partition(program.sound.begin(), program.sound.end(), hadNumber);
+    std::vector<MediaProgram> programs;
+    for (const MediaProgram& old : before.programs) {
+        const auto same = std::ranges::find(info.programs, old.number, &MediaProgram::number);
+        if (same == info.programs.end()) {
+            // Else another channel would take its number.
+            if (before.programs.size() > 1) programs.emplace_back().number = old.number;
+            continue;
+        }
+        std::stable_partition(same->pictures.begin(), same->pictures.end(), wasKnown);
+        same->sound = KeepNumbers(std::move(same->sound), old.sound);
+        programs.push_back(std::move(*same));
+        info.programs.erase(same);
     }
+    std::ranges::move(info.programs, std::back_inserter(programs));
+    info.programs = std::move(programs);
     return info;
 }
 

@@ -31,7 +31,7 @@ struct MediaStream {
 
 // Neighbouring mono streams, as broadcast files have them, are one track.
 struct SoundTrack {
-    std::vector<int> streams;    // indexes into MediaInfo::streams
+    std::vector<int> streams;    // indexes into MediaInfo::streams; none: it has left the feed, and others keep theirs
     bool isSilent = false;       // a feed has announced it, and nothing of it has come yet
 };
 

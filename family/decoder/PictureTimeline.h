@@ -52,6 +52,8 @@ public:
     int64_t Wanted() const { return wanted_; }                       // no time once the seek is over
     int64_t LastStart() const { return lastStart_; }                 // of the newest picture
     int64_t NextStart() const { return lastStart_ == kNoTime ? 0 : lastStart_ + FrameDuration(); }
+    // Of the next span, unless what follows comes early.
+    int64_t NextEnd() const { return (current_ ? current_->start : NextStart()) + FrameDuration(); }
     int64_t FrameDuration() const { return av_rescale(kSecond, rate_.den, rate_.num); }
     // How long the stream says that each picture stands, where that is too long for a frame; else 0.
     int64_t SlideLength() const { return slideLength_; }

@@ -1,6 +1,8 @@
 #include "family/decoder/SoundReader.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
@@ -27,8 +29,9 @@ SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, con
     const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
     const int count = static_cast<int>(all.size());
     std::vector<int> numbers = ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true);
-    // A film that has none of them plays its last one, as with pictures. Those of a feed may still come.
-    if (!demuxer_.IsNetwork() && !numbers.empty() && std::ranges::min(numbers) >= count) numbers.assign(1, count - 1);
+    // Where there is none of them the last one plays, as with pictures.
+    const auto isMissing = [&](int number) { return number >= count || (number >= 0 && all[number].streams.empty()); };
+    if (!numbers.empty() && std::ranges::all_of(numbers, isMissing)) numbers.assign(1, count - 1);
     Choice choice;
     Z_AUD_PROPS& found = choice.format;
     for (int number : numbers) {
@@ -51,8 +54,13 @@ SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, con
 }
 
 HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptions& options) {
+    late_ = {};
+    ending_.clear();
+    return OpenStreams(Choose(tracks, bits, options), options);
+}
+
+HRESULT SoundReader::OpenStreams(const Choice& choice, const ReaderOptions& options) {
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
-    const Choice choice = Choose(tracks, bits, options);
     streams_.clear();
     streamIndexes_ = choice.streams;
     if (format_.nChannels == 0) format_ = choice.format;
@@ -74,10 +82,36 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
     return S_OK;
 }
 
-bool SoundReader::OpenLate(const std::string& tracks, int bits, const ReaderOptions& options) {
-    if (Choose(tracks, bits, options).streams == streamIndexes_) return false;
-    format_ = {};
-    Open(tracks, bits, options);
+void SoundReader::FindLate(const std::string& tracks, int bits, const ReaderOptions& options) {
+    late_ = Choose(tracks, bits, options);
+    if (late_.streams == streamIndexes_) late_ = {};
+    endsAt_ = kNoTime;
+}
+
+bool SoundReader::TakeLate(int64_t end, const ReaderOptions& options) {
+    if (late_.streams.empty()) return false;
+    const auto isIn = [](const std::vector<int>& streams, int streamIndex) {
+        return std::ranges::find(streams, streamIndex) != streams.end();
+    };
+    if (endsAt_ == kNoTime) {
+        int64_t first = kNoTime;    // of those that are new
+        for (int streamIndex : late_.streams)
+            if (!isIn(streamIndexes_, streamIndex)) first = std::max(first, demuxer_.NextTime(streamIndex));
+        if (first == kNoTime) return false;
+        const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
+        const auto goesOn = [&](int streamIndex) {
+            return std::ranges::any_of(info->Program(options.program.Get()).sound,
+                                       [&](const SoundTrack& track) { return isIn(track.streams, streamIndex); });
+        };
+        for (int streamIndex : streamIndexes_)
+            if (!isIn(late_.streams, streamIndex))
+                endsAt_ = std::max(endsAt_, goesOn(streamIndex) ? first : demuxer_.EndOf(streamIndex));
+    }
+    if (end + kEarly <= endsAt_) return false;
+    const Z_AUD_PROPS before = std::exchange(format_, {});
+    ending_ = std::move(streams_);
+    OpenStreams(std::exchange(late_, {}), options);
+    if (std::memcmp(&before, &format_, sizeof before) != 0) ending_.clear();
     return true;
 }
 
@@ -103,16 +137,19 @@ ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* s
     *sound = Silence(start, end);
     const int64_t from = SampleAt(start), to = SampleAt(end);
     const size_t stride = AudioBlockAlign(&format_);
-    size_t offset = 0;
     bool isAny = false;
-    for (auto& stream : streams_) {
-        const size_t own = stride / format_.nChannels * stream->Channels();
-        if (offset + own > stride) break;    // a new choice of tracks may have more channels than the first one
-        if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
-        isAny |= stream->Copy(from, to, sound->data() + offset, stride);
-        stream->DropBefore(to);
-        offset += own;
+    for (const auto* streams : {&ending_, &streams_}) {
+        size_t offset = 0;
+        for (auto& stream : *streams) {
+            const size_t own = stride / format_.nChannels * stream->Channels();
+            if (offset + own > stride) break;    // a new choice of tracks may have more channels than the first one
+            if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
+            isAny |= stream->Copy(from, to, sound->data() + offset, stride);
+            stream->DropBefore(to);
+            offset += own;
+        }
     }
+    ending_.clear();
     return isAny ? ReadStatus::Ok : ReadStatus::Nothing;
 }
 

@@ -20,14 +20,16 @@ public:
     // Opens the tracks that a list names ("0,1"; -1: none). The first opening decides the format, which then stays;
     // `bits` other than 0 are wanted. No tracks is no failure.
     HRESULT Open(const std::string& tracks, int bits, const ReaderOptions& options);
-    // After a stream has come up: opens the tracks again if the list names others by now, in their own format. False:
-    // all stays.
-    bool OpenLate(const std::string& tracks, int bits, const ReaderOptions& options);
+    // The same after the streams have changed. If the list names others by now, they follow those that play.
+    void FindLate(const std::string& tracks, int bits, const ReaderOptions& options);
+    // Before what ends at that time, the file's own, is read. True: others play from now on, in their own format.
+    bool TakeLate(int64_t end, const ReaderOptions& options);
 
     void SetFormat(const Z_AUD_PROPS& format) { format_ = format; }    // of the silence before the first opening
     bool HasSound() const { return format_.nChannels > 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
     const std::vector<int>& Streams() const { return streamIndexes_; }    // indexes into MediaInfo::streams
+    const std::vector<int>& LateStreams() const { return late_.streams; }
 
     void SetOrigin(int64_t origin);
     void Restart();
@@ -49,12 +51,16 @@ private:
         Z_AUD_PROPS format{};
     };
     Choice Choose(const std::string& tracks, int bits, const ReaderOptions& options) const;
+    HRESULT OpenStreams(const Choice& choice, const ReaderOptions& options);
     int64_t SampleAt(int64_t time) const;
 
     Demuxer& demuxer_;
     Z_AUD_PROPS format_{};
     std::vector<int> streamIndexes_;
     std::vector<std::unique_ptr<SoundStream>> streams_;
+    Choice late_;                 // none: no stream
+    int64_t endsAt_ = kNoTime;    // what plays until then, in the file's time; none: not known yet
+    std::vector<std::unique_ptr<SoundStream>> ending_;    // it ends within the frame that is read next
 };
 
 }    // namespace nolvaret

@@ -70,7 +70,8 @@ void SpanReader::SelectStreams() {
     std::vector<int> streamIndexes;
     if (video_) streamIndexes.push_back(static_cast<int>(stream_ - info_->streams.data()));
     if (!keysOnly_)
-        for (int streamIndex : sound_.Streams()) streamIndexes.push_back(streamIndex);
+        for (const auto* streams : {&sound_.Streams(), &sound_.LateStreams()})
+            streamIndexes.insert(streamIndexes.end(), streams->begin(), streams->end());
     if (latePictures_ >= 0) streamIndexes.push_back(latePictures_);
     for (int streamIndex : program_->cues) streamIndexes.push_back(streamIndex);
     if (!streamIndexes.empty()) demuxer_.Select(streamIndexes);
@@ -139,12 +140,10 @@ void SpanReader::ShowCover() {
 void SpanReader::TakeLateStreams() {
     std::shared_ptr<const MediaInfo> latest = demuxer_.Info();
     if (latest == latest_) return;
-    const bool hadPictures = ChoosePictures(*program_, *options_) >= 0;
     latest_ = std::move(latest);
     program_ = &latest_->Program(options_->program.Get());
-    if (ownSound_ && !isMute_ && sound_.OpenLate(options_->audioTrack.Get(), wantedBits_, *options_))
-        sound_.SetOrigin(origin_);
-    if (!hadPictures && demuxer_.IsNetwork()) latePictures_ = ChoosePictures(*program_, *options_);
+    if (ownSound_ && !isMute_) sound_.FindLate(options_->audioTrack.Get(), wantedBits_, *options_);
+    if (!video_ && latePictures_ < 0 && demuxer_.IsNetwork()) latePictures_ = ChoosePictures(*program_, *options_);
     SelectStreams();
 }
 
@@ -286,6 +285,11 @@ ReadStatus SpanReader::Next(Span* span) {
     *span = {};
     if (ended_) return ReadStatus::End;
     TakeLateStreams();
+    const int64_t end = inPieces_ ? timeline_.PieceStart(piecesFrom_, piece_ + 1) : timeline_.NextEnd();
+    if (sound_.TakeLate(origin_ + end, *options_)) {
+        sound_.SetOrigin(origin_);
+        SelectStreams();
+    }
     if (latePictures_ >= 0) TakeLatePictures();
     while (!inPieces_) {
         if (timeline_.Next(span)) return ReadStatus::Ok;

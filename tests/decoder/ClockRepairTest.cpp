@@ -72,6 +72,20 @@ TEST(ClockRepair, AStreamThatPausesComesBackByTheNewClock) {
                 }
 }
 
+// Its sound is sent in another stream from then on, and comes before the pictures: it takes the place of the old one.
+TEST(ClockRepair, ASenderMayBeginAgainWithANewStream) {
+    for (int64_t told : {1000, 3000, 100000}) {
+        ClockRepair clock;
+        clock.Open({.streams = 2, .mayJump = true});
+        for (int64_t time = 5000; time < 8000; time += 40)
+            Expect(clock, {{0, time, time}, {1, time - 200, time - 200}});
+        clock.SetStreams(3);
+        clock.Join(2, 1);
+        for (int64_t time = 7960; time < 9000; time += 40)
+            Expect(clock, {{2, time - 7960 + told, time - 200}, {0, time - 7960 + told + 240, time + 40}});
+    }
+}
+
 // Then its first time would follow the last one by the old clock, too.
 TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
     for (bool allPause : {false, true}) {

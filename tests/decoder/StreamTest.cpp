@@ -11,6 +11,7 @@
 #include <latch>
 #include <optional>
 #include <thread>
+#include <utility>
 
 #include "family/decoder/LivePace.h"
 #include "family/decoder/Silence.h"
@@ -154,6 +155,42 @@ TEST(Stream, ALanguageKeepsItsNumberWhileItIsSilent) {
         const Heard heard(player.receiver->sound);
         EXPECT_EQ(heard.first, isOn) << track;
         EXPECT_TRUE(heard.later) << track;
+    }
+}
+
+// A sender begins again with its sound elsewhere, or sends fewer languages than before. What it sent before that is
+// heard too.
+TEST(Stream, ItsSoundIsHeardWhereverItIsSent) {
+    const std::string video = "-c:v libx264 -preset ultrafast -g 25 ", moves = "-streamid 1:272 ";
+    const auto film = [&](const std::string& more) {
+        return ReadWholeFile(MakeClip({.name = "moves.ts", .frames = 75, .video = video, .more = more}));
+    };
+    const std::string usual = film(""), two = film("-map 0:v -map 1:a -map 1:a");
+    const std::string other = film("-map 0:v -map 1:a -map 1:a -streamid 1:272 -filter:a:1 volume=0");
+    const struct {
+        const char *name, *track;
+        std::string sent;
+        int beeps;
+    } cases[] = {{"to another stream and back", "0", usual + film(moves) + usual + film(moves), 12},
+                 {"it had none", "0", film("-an") + usual, 3},
+                 {"the first of two", "0", two + other, 6},
+                 {"the second has gone", "1", two + usual, 6},
+                 {"there was no second", "1", usual + usual, 6}};
+    for (const auto& test : cases) {
+        Server server(test.sent);
+        Player player(server.Url(),
+                      "network.buffer_max=1 ::analyzeduration=500000 audio_track=" + std::string(test.track));
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        constexpr int kPause = 48000;    // half a second
+        int beeps = 0, quiet = kPause;
+        for (const int16_t sample : sound) {
+            if (IsLoud(sample)) beeps += std::exchange(quiet, 0) >= kPause;
+            ++quiet;
+        }
+        EXPECT_EQ(beeps, test.beeps) << test.name;
     }
 }
 
