@@ -60,6 +60,29 @@ TEST(FilePosition, AnOutPointBeforeTheInPointIsNone) {
     EXPECT_EQ(player.record.Frames().back().number, 500);
 }
 
+// It was read before the turn, and comes behind it.
+TEST(FilePosition, TheLastPictureOfTheOtherDirectionEndsNothing) {
+    for (const bool isReverse : {false, true}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(LongClip()), S_OK);
+        player.file->FileRateSet(-1);
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForFrames(1);
+        ComPtr<IZFrame> picture;
+        ASSERT_EQ(player.file->FileFrameGet(29, 0, picture.Put()), S_OK);
+        const auto last = picture.As<IZFFrame_I>();
+        Z_TIME time{};
+        last->FrameTimeGet(&time);
+        time.eFFlags = eZFF_Last;
+        if (isReverse) time.eFFlags |= eZFF_Reverse;
+        last->FrameTimeSet(&time);
+        IUnknown* const reader = player.owner.Get();
+        player.object.As<IZPacker_I>()->PackerCurrentSourceSet_I(0, nullptr, reader, nullptr);
+        player.object.As<IZReceiver_I>()->ReceiverPutFrame_I(u"", reader, last.Get());
+        EXPECT_EQ(player.Phase() == ePP_Ended, isReverse);
+    }
+}
+
 TEST(FilePosition, ANegativeInPointIsTheBeginning) {
     const std::function<HRESULT(TestFile&)> ways[] = {
         [](TestFile& player) { return player.Load(LongClip(), "in=-1 out=1"); },
