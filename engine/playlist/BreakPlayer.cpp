@@ -266,7 +266,8 @@ Item BreakPlayer::GetCuedItem() const {
     if (Item next = current->Breaks().FindNextBreak(IsForward(), isInBreak ? Search::Chained : Search::Ahead))
         return next;
     const Item next = list_.items.Next();
-    return next && !isInBreak ? next : current;
+    const bool isOver = EndsWithWhatPlays(current) || current->IsBehindRange();    // or cut short meanwhile
+    return next && isOver && !(isInBreak && current->HasWaitingTarget()) ? next : current;
 }
 
 // With the list lock. The next break of the current item and that of the one behind it are open, however far away they

@@ -242,6 +242,19 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
     while (StateOf(film) != eZS_Closed) std::this_thread::yield();
 }
 
+TEST(BreaksPlay, TheNextItemFollowsOneAtTheEnd) {
+    for (const double time : {0.1, 5.0}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        AddFilm(item, time, 100);
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(200, 201));
+        ComPtr<IZItem> found;
+        AtPicture(list, 102, [&] { list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, found.Put()); });
+        list.Play();
+        EXPECT_EQ(found, time < 1 ? item : next) << time;
+    }
+}
+
 namespace {
 
 struct BreakTimes {
