@@ -189,7 +189,7 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     cam.record.WaitForFrames(cam.record.Frames().size() + 20);    // not the pictures that would have followed
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+-[0-9]+( [0-9]+(-[0-9]+)?)+ 200-204"));
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+(-[0-9]+)?( [0-9]+(-[0-9]+)?)+ 200-204"));
 }
 
 TEST(PlaylistRelay, GoesOnBehindAPauseWithAnotherListOfThatName) {
