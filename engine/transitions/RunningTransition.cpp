@@ -77,9 +77,9 @@ void RunningTransition::StopOutgoingSound() {
     isOutgoingBack_ = true;
 }
 
-void RunningTransition::KeepReturnedSound() {
+void RunningTransition::KeepReturnedSound(bool isNewest) {
     Hold hold(lock_);
-    sound_.KeepReturned();
+    sound_.KeepReturned(isNewest);
 }
 
 double RunningTransition::OutgoingVolume() {
@@ -95,7 +95,7 @@ double RunningTransition::IncomingVolume() {
 SoundFade::Heard RunningTransition::Heard() {
     Hold hold(lock_);
     const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * sound_.OutgoingHeard();
-    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned()};
+    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned(), hasIncomingEnded_};
 }
 
 void RunningTransition::StartIncomingSoundAt(double volume) {

@@ -88,7 +88,7 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
 }
 
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) {
-    outgoingHeard_ = heard.volume;
+    hadEnded_ = std::exchange(outgoingHeard_, heard).hasEnded;
     hasReturnedAhead_ |= heard.hasReturned;
     outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
@@ -167,7 +167,7 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
     const double firstOut = OutgoingVolumeAt(positions.fadeOut.atStart),
                  room = IsStillOutgoing() ? 1 : 1 - incomingVolume_;
-    outgoingScale_ = outgoingHeard_ > room ? room / outgoingHeard_ : 1;
+    outgoingScale_ = outgoingHeard_.volume > room ? room / outgoingHeard_.volume : 1;
     const MixGain fadeOut = GainRamp(firstOut, OutgoingVolumeAt(positions.fadeOut.atEnd), samples);
     const MixGain fadeIn = IsStillOutgoing() ? MixGain{0, 0}
                                              : GainRamp(IncomingVolumeAt(positions.fadeIn.atStart),
@@ -201,14 +201,15 @@ void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
 void SoundFade::StopOutgoing() {
     hasEnded_ = true;
     hasReturnedAhead_ = false;
-    outgoingHeard_ = 0;
+    outgoingHeard_.volume = 0;
     const int32_t held = outgoingAudio_.GetLengthSamples();
     outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
 }
 
-void SoundFade::KeepReturned() {
-    hasReturned_ = true;
-    hasReturnedAhead_ = outgoingAudio_.GetLengthSamples() > 0;
+void SoundFade::KeepReturned(bool isNewest) {
+    const bool isAhead = outgoingAudio_.GetLengthSamples() > 0, hasEnded = isNewest && outgoingHeard_.hasEnded;
+    hasReturned_ = isAhead ? !(isNewest && hadEnded_) : !hasEnded;
+    hasReturnedAhead_ = isAhead && !hasEnded;
 }
 
 void SoundFade::EndIncoming() { incomingEnds_ = true; }

@@ -30,12 +30,14 @@ public:
     struct Heard {
         double volume = 1;           // of all together: less once the sound of an object that is back has stopped there
         bool hasReturned = false;    // that sound is still in it
+        bool hasEnded = false;       // the newest object in it has no more sound
     };
     // Also after a mix with `outgoingEnded`.
     void PutOutgoing(const FrameContent& frame, bool muted, Heard heard);
-    double OutgoingHeard() const { return outgoingHeard_; }
-    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is.
-    void KeepReturned();
+    double OutgoingHeard() const { return outgoingHeard_.volume; }
+    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is. isNewest: the
+    // outgoing side is that object, and may have ended there.
+    void KeepReturned(bool isNewest);
     bool HasReturned() const { return hasReturned_; }    // in the last mix
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there, behind what
     // is on its way of its sound. What else is still getting louder in the outgoing sound leaves it that room.
@@ -81,7 +83,8 @@ private:
     bool hasEnded_ = false;        // the outgoing sound, which was faded out
     bool incomingEnds_ = false;    // with the next frame
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with
-    double outgoingHeard_ = 1;     // of the last frame that was put
+    Heard outgoingHeard_;          // of the last frame that was put
+    bool hadEnded_ = false;        // and what it says of the one before
     double outgoingScale_ = 1;     // leaves room for the incoming object that is back
     int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
 

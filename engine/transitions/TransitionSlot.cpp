@@ -148,7 +148,7 @@ void TransitionSlot::SettleUnder(Run& run) {
         if (!isBack && last->IsFrom(run.incomingSource.Get())) {
             isBack = true;
             for (std::shared_ptr<Run> mixed = Under(run); mixed && mixed != before; mixed = Under(*mixed))
-                mixed->sides.KeepReturnedSound();
+                mixed->sides.KeepReturnedSound(mixed == last);
             Rest(last);
             if (!before) last->sides.StopOutgoingSound();
             run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume);

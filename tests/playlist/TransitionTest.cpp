@@ -753,7 +753,7 @@ TEST(Transition, WhatComesBackIsHeardOnceAndLeavesOthersTheirSound) {
         const std::vector<Shown> frames = list.From(2);
         for (size_t i = 1; i < frames.size(); ++i)
             for (const int sample : frames[i].sound)
-                ASSERT_NEAR(sample, frames[i - 1].sound.back(), 2500) << stops << ' ' << i;
+                ASSERT_NEAR(sample, frames[i - 1].sound.back(), 2000) << stops << ' ' << i;
     }
 }
 
