@@ -95,7 +95,8 @@ double RunningTransition::IncomingVolume() {
 SoundFade::Heard RunningTransition::Heard() {
     Hold hold(lock_);
     const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * sound_.OutgoingHeard();
-    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned(), hasIncomingEnded_};
+    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned(),
+            hasIncomingEnded_};
 }
 
 void RunningTransition::StartIncomingSoundAt(double volume) {

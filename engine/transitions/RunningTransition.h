@@ -67,7 +67,7 @@ public:
     // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one
     // is called for the frozen transition from that object, the other for that into it, before it begins.
     void StopOutgoingSound();
-    void KeepReturnedSound(bool isNewest);    // instead, where others are heard with it: it ends with what is mixed already
+    void KeepReturnedSound(bool isNewest);    // where others are heard with it: it ends with what is mixed already
     void StartIncomingSoundAt(double volume);
     double OutgoingVolume();    // behind the last mix
     double IncomingVolume();

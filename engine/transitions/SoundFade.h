@@ -35,8 +35,8 @@ public:
     // Also after a mix with `outgoingEnded`.
     void PutOutgoing(const FrameContent& frame, bool muted, Heard heard);
     double OutgoingHeard() const { return outgoingHeard_.volume; }
-    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is. isNewest: the
-    // outgoing side is that object, and may have ended there.
+    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is. isNewest:
+    // the outgoing side is that object, and may have ended there.
     void KeepReturned(bool isNewest);
     bool HasReturned() const { return hasReturned_; }    // in the last mix
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there, behind what
