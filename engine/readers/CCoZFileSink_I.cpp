@@ -126,10 +126,12 @@ HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
     const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
     const auto now = std::chrono::steady_clock::now();
     hearing_.last = now;
-    if (now - begun >= kLongPut)
+    if (now - begun >= kLongPut) {
         hearing_.mayHaveSuccessor = true;
-    else if (hr == S_OK)
+        hearing_.held = now;
+    } else if (hr == S_OK && now - hearing_.held.load() >= kLookEvery) {    // no frame that had only waited behind one
         hearing_.mayHaveSuccessor = false;
+    }
     if (--hearing_.frames == 0 && hearing_.isOver) ListenSoon();
     return hr;
 }

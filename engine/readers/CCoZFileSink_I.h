@@ -54,6 +54,7 @@ private:
         // Of one that pushes: no frame was on air since the last look, or a pause held it
         std::atomic<bool> mayHaveSuccessor{true};
         std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one
+        std::atomic<std::chrono::steady_clock::time_point> held{};      // until then, by a pause
     };
 
     void FinalRelease() override { PackerClose_I(); }
