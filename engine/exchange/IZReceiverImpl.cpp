@@ -8,6 +8,7 @@
 #include "exchange/ExchangeOptions.h"
 #include "exchange/FrameRoute.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 
@@ -323,8 +324,8 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
     for (uint32_t tag : {kSourceTimeTag, kAtSpeedTag, kStandsInTag}) copy->FrameDataSet(tag, 0, nullptr);
-    const uint8_t mark = 1;    // pulled frames have none but that of a relay before the sender
-    if (pullMode) copy->FrameDataSet(kPushedTag, hasClock ? sizeof mark : 0, hasClock ? &mark : nullptr);
+    // Pulled frames have none but that of a relay before the sender.
+    if (pullMode) SetMark(copy.Get(), kPushedTag, hasClock);
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     lastWasTaken_ = hr == S_OK;
     if (hasClock && hr == EXCHANGE_S_OFF_AIR) offAirPace_.WaitFrame(frame, 0, kLongestWait);

@@ -6,6 +6,7 @@
 #include "exchange/LentSender.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderEnd.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
@@ -111,8 +112,7 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     if (HasComeBack_I(*frame)) return EXCHANGE_S_OFF_AIR;
     ComPtr<IZFFrame_I> pushed;
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
-    const uint8_t mark = 1;
-    pushed->FrameDataSet(kPushedTag, sizeof mark, &mark);
+    SetMark(pushed.Get(), kPushedTag);
     const HRESULT hr = InputPutFrame_I(channel, AsConnected(sender).Get(), pushed.Get());
     const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;
     return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;

@@ -8,6 +8,7 @@
 #include "formats/AudioProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 
 extern "C" {
 #include <libavutil/base64.h>
@@ -193,10 +194,7 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(rate), rate, builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
-    if (!shown.span.picture && spans_.AwaitsPictures()) {
-        constexpr uint8_t mark = 1;
-        next->frame->FrameDataSet(kAwaitsPictureTag, sizeof mark, &mark);
-    }
+    if (!shown.span.picture && spans_.AwaitsPictures()) SetMark(next->frame.Get(), kAwaitsPictureTag);
     bool hasCue = false;
     if (seek_.isReverse)
         TurnFields(next->frame.Get());

@@ -1047,15 +1047,21 @@ TEST(RunningList, GoesOnWithoutAnItemInTheHaltAtItsEnd) {
     EXPECT_TRUE(list.Runs().ends_with("50-54 100-104")) << list.Runs();
 }
 
+// By a command, which is its second entry.
+struct PausedBehindItsFirst : OnePass {
+    PausedBehindItsFirst() {
+        Add(LongFilm(), Pictures(0, 4));
+        Command(playlist.Get(), u"pause_last", u"100");
+        Add(LongFilm(), Pictures(50, 54));
+        Add(LongFilm(), Pictures(100, 104));
+        EXPECT_EQ(Start(), S_OK);
+        record.WaitForEvent("pause 100.000");
+    }
+};
+
 TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
     for (const int32_t first : {0, 1}) {    // or only the command
-        OnePass list;
-        list.Add(LongFilm(), Pictures(0, 4));
-        Command(list.playlist.Get(), u"pause_last", u"100");
-        list.Add(LongFilm(), Pictures(50, 54));
-        list.Add(LongFilm(), Pictures(100, 104));
-        EXPECT_EQ(list.Start(), S_OK);
-        list.record.WaitForEvent("pause 100.000");
+        PausedBehindItsFirst list;
         EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(first, 1 - first), S_OK);
         EXPECT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOL");
@@ -1067,13 +1073,7 @@ TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
 TEST(RunningList, PausesOnWhenTheCommandThatHasPausedItLeavesItsPlace) {
     for (const bool isMoved : {true, false}) {
         SCOPED_TRACE(isMoved ? "moved" : "removed");
-        OnePass list;
-        list.Add(LongFilm(), Pictures(0, 4));
-        Command(list.playlist.Get(), u"pause_last", u"100");
-        list.Add(LongFilm(), Pictures(50, 54));
-        list.Add(LongFilm(), Pictures(100, 104));
-        EXPECT_EQ(list.Start(), S_OK);
-        list.record.WaitForEvent("pause 100.000");
+        PausedBehindItsFirst list;
         EXPECT_EQ(isMoved ? list.playlist->PlaylistReorder(1, 2) : list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
         list.record.WaitForFrames(list.record.Frames().size() + 3);
         EXPECT_EQ(list.record.Frames().back().number, 4);
