@@ -1163,17 +1163,31 @@ void ItemStarter::BreakItemDeactivate(const Item& item, bool hasLeft) {
     list_.locks.WhenFree([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
 }
 
-void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft) {
+// Open, and not shown yet. It would take a second to call its sender again.
+bool ItemStarter::IsWaitingFeed(const Item& item) const {
+    return item->Record()->cue.IsAtStart() && IsOpen(item) && IsRemote(NestedList::SourceOf(item));
+}
+
+// What a client changes he may take back at once, so a feed that has become ready stays open for some seconds.
+void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft, bool isLate) {
     // A step is just leaving it, perhaps with a transition. That step closes it.
     if (list_.switcher.IsOnAir(item)) return;
-    auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
+    auto again = list_.UnlessGone([this, item, hasLeft, isLate] { CloseUnneeded(item, hasLeft, isLate); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     const std::shared_ptr<ObjectRecord> record = item->Record();
+    const bool isFeed = !hasLeft && !isLate && IsWaitingFeed(item);
     uint64_t plan = 0;
     std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
     {
         ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
-        plan = hold && !IsNeeded(item) ? record->use.PlanClose() : 0;
+        if (!hold || IsNeeded(item)) return;
+        if (isFeed) {
+            list_.Later(kTurnsBack, [this, item, record, number = ++record->delays] {
+                if (record->delays == number) CloseUnneeded(item, false, true);
+            });
+            return;
+        }
+        plan = record->use.PlanClose();
         if (plan == 0) return;
         use = {nullptr, [record, plan](void*) { record->use.EndClose(plan); }};
     }

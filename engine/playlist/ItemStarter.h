@@ -166,7 +166,8 @@ private:
     void PrepareNext(const ItemList::Item& item);
     void Deactivate(const ItemList::Item& item, bool hasLeft);
     bool IsHeldUp(const ItemList::Item& item);
-    void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
+    bool IsWaitingFeed(const ItemList::Item& item) const;
+    void CloseUnneeded(const ItemList::Item& item, bool hasLeft, bool isLate = false);
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);

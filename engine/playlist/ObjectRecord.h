@@ -25,8 +25,9 @@ public:
     ItemCue cue;
     ItemUse use;
     ItemOpening opening;
-    std::atomic<int> startsSoon{0};    // counts those that keep it open for that
-    std::atomic<uint64_t> seeks{0};    // counted, so that an end of stream from before a seek is ignored
+    std::atomic<int> startsSoon{0};     // counts those that keep it open for that
+    std::atomic<uint64_t> delays{0};    // counted: how often its close was put off
+    std::atomic<uint64_t> seeks{0};     // counted, so that an end of stream from before a seek is ignored
 
 private:
     IUnknown* object_ = nullptr;

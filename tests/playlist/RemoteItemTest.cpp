@@ -383,6 +383,44 @@ TEST(RemoteItem, GetsAnotherLanguageOverTheSameConnection) {
     EXPECT_EQ(sender.Callers(), callers);
 }
 
+// A new call would take a second.
+TEST(RemoteItem, StaysOpenWhileAnotherItemComesNextForAMoment) {
+    const struct {
+        const char* name;
+        std::function<void(IZPlaylist*)> change, takeBack;
+    } cases[] = {
+        {"moved", [](IZPlaylist* list) { EXPECT_EQ(list->PlaylistReorder(1, 1), S_OK); },
+         [](IZPlaylist* list) { EXPECT_EQ(list->PlaylistReorder(2, -1), S_OK); }},
+        {"behind a new film",
+         [](IZPlaylist* list) {
+             int32_t index = 1;
+             EXPECT_EQ(list->PlaylistAdd(nullptr, BStr(LongFilm()), u"", &index), S_OK);
+         },
+         [](IZPlaylist* list) { EXPECT_EQ(list->PlaylistRemoveByIndex(1, 0), S_OK); }},
+    };
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})),
+                                 false);
+    for (const auto& c : cases) {
+        for (const bool isNested : {false, true}) {
+            SCOPED_TRACE(std::string(c.name) + (isNested ? ", nested" : ""));
+            int callers = 0;
+            OnePass list;
+            list.Add(LongFilm(), Pictures(0, 39));
+            const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(sender.Url(), "duration=0.4");
+            if (isNested) feed.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4");
+            list.Add(LongFilm(), Pictures(100, 104));
+            AtPicture(list, 20, [&] {
+                while (!CCoZItem::Of(feed.Get())->Record()->cue.IsAtStart()) std::this_thread::yield();
+                callers = sender.Callers();
+                c.change(list.playlist.Get());
+                c.takeBack(list.playlist.Get());
+            });
+            EXPECT_THAT(list.Play(), testing::MatchesRegex("0-39 3[0-9]+-3[0-9]+ 100-104"));
+            EXPECT_EQ(sender.Callers(), callers);
+        }
+    }
+}
+
 // How many of the sender's pictures a nested list shows behind another item.
 int64_t CountShownBehind(const char* item, const stream_server::Server& sender, const char16_t* range) {
     OnePass list;
