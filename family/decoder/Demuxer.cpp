@@ -868,8 +868,9 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
             }
             if (until != kNoTime && !queues_[streamIndex].isWanted) return ReadStatus::Nothing;
             const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-            const bool isTimeLine = isPicture && streamIndex == main_;
-            if (until != kNoTime && isTimeLine && newestSound_ > until && LacksPictures()) return ReadStatus::Nothing;
+            const bool isTimeLine = streamIndex == main_;
+            if (until != kNoTime && isTimeLine && isPicture && newestSound_ > until && LacksPictures())
+                return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
             const int64_t newest = queues_[main_].newest, late = isNetwork_ ? kNetInterleave : kInterleave;
             if (until != kNoTime && !isTimeLine && newest != kNoTime && newest > until + late)

@@ -326,6 +326,19 @@ TEST(Stream, IsNoLaterAfterASilence) {
     EXPECT_LT(repeats, 12);    // up to the next key frame there is only sound
 }
 
+// What comes first behind it is cut off, and can't be decoded.
+TEST(Stream, GoesOnWithItsSoundAloneBehindASilence) {
+    std::string song = ReadWholeFile(
+        MakeClip({.name = "song.ts", .frames = 0, .soundSeconds = 4, .sound = "-c:a mp2", .more = "-muxrate 600k"}));
+    const size_t part = song.size() / 188 / 100 * 188;
+    song.erase(30 * part, 40 * part);
+    Server server(song);
+    server.seconds = 3;    // a little late
+    Player player(server.Url(), "network.buffer_min=0");
+    ASSERT_EQ(player.opened, S_OK);
+    EXPECT_GT(player.PlayToEnd().back().end, 2 * kSecond);
+}
+
 TEST(Stream, SlidesArentLeftOut) {
     Silence silence;
     for (int slide = 0; slide < 5; ++slide) {
