@@ -559,7 +559,8 @@ public:
         int32_t left = starter_.CountItems();
         do item_ = starter_.FindNext(item_);
         while (item_ && --left > 0 && (item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed));
-        const bool opens = item_ && starter_.ReadinessOf(item_) >= Readiness::Closed;
+        const bool opens =
+            item_ && starter_.ReadinessOf(item_) >= Readiness::Closed && !starter_.list_.switcher.FadesOut(item_);
         if (!opens || std::ranges::find(opened_, item_) != opened_.end()) {
             item_ = nullptr;    // one that can play, or round the list
             return;
@@ -653,9 +654,7 @@ void ItemStarter::OpenNextAgain() {
                 coming.push_back(entry.item);
     for (const Item& item : coming) {
         if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
-        const TransitionSlot& slot = list_.owner.Output().Transition();
-        const bool fadesOut = slot.TransitionHasItem(item->InnerObject().Get()) != TransitionSlot::Outgoing::None;
-        if (fadesOut) continue;    // that would end with the opening
+        if (list_.switcher.FadesOut(item)) continue;
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {

@@ -670,8 +670,7 @@ void NextItem::PrepareNext(const Item& following, const Item& previous) {
     // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
     eZState state = eZS_Closed;
     if (following == previous) following->ObjectStateGet(&state);
-    const bool isFree = list_.owner.Output().Transition().TransitionHasItem(following->InnerObject().Get()) ==
-                        TransitionSlot::Outgoing::None;
+    const bool isFree = !list_.switcher.FadesOut(following);
     const bool goesBack = isFree && state > eZS_Closed && !following->NeedsItemTime();    // a feed only goes on
     if (goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready)
         following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));

@@ -70,7 +70,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         if (mixes) list_.owner.Output().FreezeForTransition(leaving->InnerObject().Get());
         const BreakList::PlayPoint behind = to->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
         list_.starter.Restart(to, ToSeconds(behind.inItem));
-    } else if (entering != to && slot.TransitionHasItem(to->InnerObject().Get()) == TransitionSlot::Outgoing::None) {
+    } else if (entering != to && !FadesOut(to)) {
         Disconnect(to);
     }
     if (entering != leaving) {
@@ -143,12 +143,14 @@ HRESULT Switcher::Reconnect(const Item& playing) {
     return Enter(playing);
 }
 
+bool Switcher::FadesOut(const Item& item) const {
+    return list_.owner.Output().Transition().TransitionHasItem(item->InnerObject().Get()) !=
+           TransitionSlot::Outgoing::None;
+}
+
 bool Switcher::SendBehindFade(const Item& item, double position) {
-    const TransitionSlot& slot = list_.owner.Output().Transition();
     const bool isAtEnd = position < 0 && item->RateIn(list_.Rate()) < 0;    // which the list's out point may limit
-    if (list_.IsPlaying() || isAtEnd ||
-        slot.TransitionHasItem(item->InnerObject().Get()) == TransitionSlot::Outgoing::None)
-        return false;
+    if (list_.IsPlaying() || isAtEnd || !FadesOut(item)) return false;
     return item->SendTo(position < 0 ? ToSeconds(item->Range().in) : position);
 }
 

@@ -34,7 +34,8 @@ public:
                                  double position = 0);
     // The playing item again, as it is, after somebody else has taken it off air.
     HRESULT Reconnect(const ItemList::Item& playing);
-    bool IsOnAir(const ItemList::Item& item) const;    // its frames come to us, if there are any
+    bool IsOnAir(const ItemList::Item& item) const;     // its frames come to us, if there are any
+    bool FadesOut(const ItemList::Item& item) const;    // which would end if it was started
     // What a stopped list still fades out goes to its new position when that is over, or at the next start. In seconds;
     // below 0: where it begins. False: it can go there now.
     bool SendBehindFade(const ItemList::Item& item, double position);

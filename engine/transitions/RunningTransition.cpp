@@ -77,11 +77,6 @@ void RunningTransition::StopOutgoingSound() {
     isOutgoingBack_ = true;
 }
 
-void RunningTransition::KeepReturnedSound(bool isNewest) {
-    Hold hold(lock_);
-    sound_.KeepReturned(isNewest);
-}
-
 double RunningTransition::OutgoingVolume() {
     Hold hold(lock_);
     return mutesOutgoing_ ? 0 : outgoingVolume_;
@@ -92,16 +87,16 @@ double RunningTransition::IncomingVolume() {
     return incomingVolume_;
 }
 
-SoundFade::Heard RunningTransition::Heard() {
-    Hold hold(lock_);
-    const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * sound_.OutgoingHeard();
-    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0), sound_.HasReturned(),
-            hasIncomingEnded_};
+SoundFade::Heard RunningTransition::FindHeard() const {
+    const SoundFade::Heard& below = sound_.OutgoingHeard();
+    const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * below.volume;
+    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0),
+            below.silent << 1 | uint32_t{hasIncomingEnded_}};
 }
 
-void RunningTransition::StartIncomingSoundAt(double volume) {
+void RunningTransition::StartIncomingSoundAt(double volume, int bit) {
     Hold hold(lock_);
-    sound_.StartIncomingAt(volume);
+    sound_.StartIncomingAt(volume, bit);
 }
 
 ComPtr<IZFFrame_I> RunningTransition::FrozenPicture() {
@@ -193,7 +188,7 @@ void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
 
 // ---- The incoming side ----
 
-HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output) {
+HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output, SoundFade::Heard* heard) {
     FrameContent content;
     if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
@@ -234,6 +229,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     }
     const OutgoingPicture outgoing = mixedOutgoing_;
     const MixFormat format = FormatWith(outgoing.frame.Get());
+    if (heard) *heard = FindHeard();
     hold.unlock();
 
     MixPicture(frame, outgoing, positions->video, format);
@@ -278,7 +274,7 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     return ends;
 }
 
-HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
+HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Heard* heard) {
     Hold hold(lock_);
     const ComPtr<IZFFrame_I> last = incoming_;
     const MixOutput output = output_;
@@ -293,7 +289,7 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame) {
     int32_t sound = 0;
     if (SUCCEEDED((*frame)->FrameAudioGetBytes(&sound, nullptr)) && sound > 0)
         (*frame)->FrameAudioSet_I(sound, nullptr);
-    return MixIncoming(frame, output);
+    return MixIncoming(frame, output, heard);
 }
 
 bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {

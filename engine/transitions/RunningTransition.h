@@ -49,13 +49,13 @@ public:
     void FreezeOutgoing(IZFFrame_I* lastFrame);
 
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
-    // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled.
-    HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output);
+    // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled. heard: what is in the mix.
+    HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output, SoundFade::Heard* heard = nullptr);
     // On that thread: the frame that was mixed last hasn't gone out. Offered again, it gets the same mix, or the
     // outgoing side would lose a picture.
     void TakeBack(IZFFrame_I* mixed);
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
-    HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame);
+    HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Heard* heard = nullptr);
 
     // A mix at the incoming side's rate would lose pictures of the outgoing side, or show them unevenly, where the
     // output has another one. The incoming frame is then to come in parts that begin with the output's frames, and say
@@ -65,13 +65,12 @@ public:
     void End();    // any thread; ends both waits
 
     // An object that still fades out comes back: the old sound stops, and the new one goes on from its volume. The one
-    // is called for the frozen transition from that object, the other for that into it, before it begins.
+    // is called for the frozen transition from that object, the other for that into it, before it begins. `bit`: see
+    // SoundFade.
     void StopOutgoingSound();
-    void KeepReturnedSound(bool isNewest);    // where others are heard with it: it ends with what is mixed already
-    void StartIncomingSoundAt(double volume);
+    void StartIncomingSoundAt(double volume, int bit);
     double OutgoingVolume();    // behind the last mix
     double IncomingVolume();
-    SoundFade::Heard Heard();    // in the last mix
 
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
@@ -84,6 +83,7 @@ private:
     bool WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);    // false: recalled
     void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
+    SoundFade::Heard FindHeard() const REQUIRES(lock_);    // in the last mix
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
     bool HasPassed(size_t n) const REQUIRES(lock_);
     size_t CountPassed() const REQUIRES(lock_);

@@ -88,8 +88,7 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
 }
 
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) {
-    hadEnded_ = std::exchange(outgoingHeard_, heard).hasEnded;
-    hasReturnedAhead_ |= heard.hasReturned;
+    ahead_ = heard;
     outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
         silentAhead_ += PlayedDuration(frame);
@@ -150,7 +149,7 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
 void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions,
                     bool outgoingEnded) {
     silentAhead_ = std::max<int64_t>(silentAhead_ - PlayedDuration(content), 0);
-    hasReturned_ = std::exchange(hasReturnedAhead_, false);
+    mixed_ = ahead_;
     CopySound(incomingAudio_, -1, carriedIncoming_);
     PutIncoming(content, outgoingEnded);
     const int32_t incoming = incomingAudio_.GetLengthSamples();
@@ -162,12 +161,13 @@ void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const Transi
         outgoingEnd_.FadeOut(outgoingAudio_, outgoingAudio_.GetLengthSamples());
     }
     const int32_t outgoing = outgoingAudio_.GetLengthSamples();
+    if (outgoingEnded && outgoing < incoming) mixed_.silent = ~0u;
     if (outgoing == 0 || (outgoingEnded && outgoing < incoming)) AppendSilence(outgoingAudio_, incoming - outgoing);
 
     const int32_t samples = std::min(incoming, outgoingAudio_.GetLengthSamples());
     const double firstOut = OutgoingVolumeAt(positions.fadeOut.atStart),
                  room = IsStillOutgoing() ? 1 : 1 - incomingVolume_;
-    outgoingScale_ = outgoingHeard_.volume > room ? room / outgoingHeard_.volume : 1;
+    outgoingScale_ = mixed_.volume > room ? room / mixed_.volume : 1;
     const MixGain fadeOut = GainRamp(firstOut, OutgoingVolumeAt(positions.fadeOut.atEnd), samples);
     const MixGain fadeIn = IsStillOutgoing() ? MixGain{0, 0}
                                              : GainRamp(IncomingVolumeAt(positions.fadeIn.atStart),
@@ -200,16 +200,9 @@ void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
 
 void SoundFade::StopOutgoing() {
     hasEnded_ = true;
-    hasReturnedAhead_ = false;
-    outgoingHeard_.volume = 0;
+    ahead_ = {0, ~0u};
     const int32_t held = outgoingAudio_.GetLengthSamples();
     outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
-}
-
-void SoundFade::KeepReturned(bool isNewest) {
-    const bool isAhead = outgoingAudio_.GetLengthSamples() > 0, hasEnded = isNewest && outgoingHeard_.hasEnded;
-    hasReturned_ = isAhead ? !(isNewest && hadEnded_) : !hasEnded;
-    hasReturnedAhead_ = isAhead && !hasEnded;
 }
 
 void SoundFade::EndIncoming() { incomingEnds_ = true; }

@@ -28,20 +28,19 @@ public:
     void UseFormatOf(const FrameContent& incoming, const Output& output);
     // What an outgoing frame lets hear.
     struct Heard {
-        double volume = 1;           // of all together: less once the sound of an object that is back has stopped there
-        bool hasReturned = false;    // that sound is still in it
-        bool hasEnded = false;       // the newest object in it has no more sound
+        double volume = 1;        // of all together: less once the sound of an object that is back has stopped there
+        uint32_t silent = ~1u;    // a bit for each object that isn't heard in it, the newest one's first
     };
     // Also after a mix with `outgoingEnded`.
     void PutOutgoing(const FrameContent& frame, bool muted, Heard heard);
-    double OutgoingHeard() const { return outgoingHeard_.volume; }
-    // An object is back whose sound is in what was put and mixed last, among others: it goes out as it is. isNewest:
-    // the outgoing side is that object, and may have ended there.
-    void KeepReturned(bool isNewest);
-    bool HasReturned() const { return hasReturned_; }    // in the last mix
+    const Heard& OutgoingHeard() const { return mixed_; }    // in the last mix
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there, behind what
-    // is on its way of its sound. What else is still getting louder in the outgoing sound leaves it that room.
-    void StartIncomingAt(double volume) { incomingVolume_ = volume; }
+    // is on its way of its sound: while that is heard, the outgoing side goes out as it is. What else is still getting
+    // louder there leaves it that room. bit: that of the old sound in `silent`, counted from 0.
+    void StartIncomingAt(double volume, int bit) {
+        incomingVolume_ = volume;
+        returned_ = 1u << bit;
+    }
     double IncomingVolumeAt(double position) const { return std::lerp(incomingVolume_, 1.0, position); }
     double OutgoingVolumeAt(double position) const { return (1 - position) * outgoingScale_; }    // as of the last mix
     // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
@@ -65,7 +64,7 @@ public:
 
 private:
     // The incoming object is back, and what is mixed now has its old sound. The new one begins behind that.
-    bool IsStillOutgoing() const { return hasReturned_ && incomingVolume_ > 0 && !hasIncoming_; }
+    bool IsStillOutgoing() const { return (returned_ & ~mixed_.silent) && incomingVolume_ > 0 && !hasIncoming_; }
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
     bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
@@ -83,12 +82,10 @@ private:
     bool hasEnded_ = false;        // the outgoing sound, which was faded out
     bool incomingEnds_ = false;    // with the next frame
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with
-    Heard outgoingHeard_;          // of the last frame that was put
-    bool hadEnded_ = false;        // and what it says of the one before
+    uint32_t returned_ = 0;        // the bit of its old sound; see Heard
+    Heard ahead_, mixed_;          // of the last frame that was put, and of the last mix
     double outgoingScale_ = 1;     // leaves room for the incoming object that is back
     int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
-
-    bool hasReturnedAhead_ = false, hasReturned_ = false;    // see Heard: in what was put, and in the last mix
 };
 
 // How long the frame's sound lasts; without any, the frame itself.

@@ -76,8 +76,8 @@ struct TransitionSlot::Run {
 
     void StandInForOutgoing(Run& underneath, IZFFrame_I* lastFrame) {
         ComPtr<IZFFrame_I> frame;
-        while (underneath.sides.MixRepeated(&frame) == S_OK &&
-               sides.PutOutgoing(frame.Get(), underneath.sides.Heard())) {
+        SoundFade::Heard heard;
+        while (underneath.sides.MixRepeated(&frame, &heard) == S_OK && sides.PutOutgoing(frame.Get(), heard)) {
         }
         sides.FreezeOutgoing(lastFrame);
     }
@@ -147,11 +147,9 @@ void TransitionSlot::SettleUnder(Run& run) {
         volume *= last->sides.OutgoingVolume();
         if (!isBack && last->IsFrom(run.incomingSource.Get())) {
             isBack = true;
-            for (std::shared_ptr<Run> mixed = Under(run); mixed && mixed != before; mixed = Under(*mixed))
-                mixed->sides.KeepReturnedSound(mixed == last);
             Rest(last);
             if (!before) last->sides.StopOutgoingSound();
-            run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume);
+            run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume, outgoing);
         }
         if (++outgoing <= kMostOutgoing) continue;
         last->sides.FreezeOutgoing(nullptr);
@@ -259,12 +257,9 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     const std::shared_ptr<Run> under = Under(*run);
     SoundFade::Heard heard;
     if (under) {
-        const HRESULT hr = under->sides.MixIncoming(&shown, *output);
+        const HRESULT hr = under->sides.MixIncoming(&shown, *output, &heard);
         if (hr == E_ABORT) return hr;
-        if (hr == S_FALSE)
-            End(under);
-        else
-            heard = under->sides.Heard();
+        if (hr == S_FALSE) End(under);
     }
     if (run->sides.PutOutgoing(shown.Get(), heard)) return S_OK;
     if (under) under->sides.TakeBack(shown.Get());

@@ -111,5 +111,54 @@ TEST(RunningTransition, AFrameThatComesAgainIsWithoutTheSoundOfASideThatIsBack) 
     RunningTransition::longestStall = patient;
 }
 
+// It fades out under a second transition that leads back to it. Its old sound may have ended some mixes ago.
+TEST(RunningTransition, WhatComesBackIsHeardFromWhereItsOldSoundEnds) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
+    for (const int endedSince : {0, 1, 2, 3, 4}) {
+        RunningTransition from(ThatShowsTheOldSideAlone(), false), over(ThatShowsTheOldSideAlone(), false),
+            back(ThatShowsTheOldSideAlone(), false);
+        const auto put = [](RunningTransition& sides, ComPtr<IZFFrame_I> frame, SoundFade::Heard heard) {
+            return std::async(std::launch::async, [=, &sides] { return sides.PutOutgoing(frame.Get(), heard); });
+        };
+        int number = 0;
+        SoundFade::Heard heard;
+        const auto mix = [&](RunningTransition& sides, int16_t sample) {
+            ComPtr<IZFFrame_I> frame = Frame(number, 100, sample);
+            EXPECT_EQ(sides.MixIncoming(&frame, {}, &heard), S_OK);
+            return frame;
+        };
+        const auto mixNext = [&](bool hasEnded) {
+            ++number;
+            std::future<bool> old;
+            if (hasEnded)
+                from.FreezeOutgoing(nullptr);
+            else
+                old = put(from, Frame(number, 200, 8000), {});
+            const ComPtr<IZFFrame_I> mixed = mix(from, 0);
+            return put(over, mixed, heard);
+        };
+
+        std::future<bool> ahead = mixNext(false);
+        for (int i = 4; i >= 0; --i) {
+            mix(over, 0);
+            EXPECT_TRUE(ahead.get());
+            ahead = mixNext(i < endedSince);
+        }
+        from.StopOutgoingSound();
+        back.StartIncomingSoundAt(1, 2);
+        for (int i = 0; i < 4; ++i) {
+            const ComPtr<IZFFrame_I> mixed = mix(over, 0);
+            EXPECT_TRUE(ahead.get());
+            const std::future<bool> old = put(back, mixed, heard);
+            ahead = mixNext(true);
+            uint8_t* audio = nullptr;
+            mix(back, 8000)->FrameAudioGetBytes(nullptr, &audio);
+            EXPECT_NEAR(reinterpret_cast<const int16_t*>(audio)[kSamples - 1], 8000, 8) << endedSince << ' ' << i;
+        }
+        over.End();
+    }
+    RunningTransition::longestStall = patient;
+}
+
 }    // namespace
 }    // namespace nolvaret
