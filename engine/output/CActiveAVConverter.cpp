@@ -24,6 +24,7 @@
 #include "output/OutputOptions.h"
 #include "output/SoundBlocks.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/ReceiverAnswer.h"
 #include "platform/system/Thread.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/TypedAccess.h"
@@ -205,6 +206,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     WriteInputStatistics();
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
+    // What it answers is for the reader: a frame that it doesn't take comes again.
+    if (input.mode == Mode::OnInput && owner_.FeedsList()) input.mode = Mode::Direct;
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
     yieldsToPause_ = takenBack;
     onAir_ = waiting_ = OnAir::Nothing;
@@ -293,6 +296,8 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (takenBack_.frame && takenBack_.onAir == OnAir::Nothing) {
         const Unsent& first = takenBack_.frame == input.frame ? own : *unsent_;
         std::tie(planner_, captions_, breakNext_) = first.before;
+    } else if (!takenBack_.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) {
+        std::tie(planner_, captions_, breakNext_) = own.before;
     }
     if (isUnsent) unsent_ = std::move(own);
     return hr;
@@ -358,7 +363,6 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
     const bool isConverted = ReadVideoGeometryOptions(&lastConverted_, input.frame, &input.output.vidProps,
                                                       owner_.Tree().FindPropsNode("object"));
     std::optional<Picture> last;
-    HRESULT result = S_OK;
     for (FramePlanner::Job job : plan.jobs) {
         const bool usesKept = job.picture == Picture::Joined || job.picture == Picture::Kept;
         if (job.picture == Picture::Joined && HaveSamePicture(firstField_->frame.Get(), input.frame))
@@ -371,13 +375,14 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         if (FAILED(hr) || usesKept) lastConverted_ = {};
         if (takenBack_.frame) return hr;
         if (hr == E_ABORT && isFirst && IsDeliveryRecalled()) return hr;    // nothing of it is out: it comes again
-        if (input.mode == Mode::Direct && isComplete) result = feeder->SendNext();
+        const HRESULT sent = input.mode == Mode::Direct && isComplete ? feeder->SendNext() : S_OK;
+        if (FAILED(sent) && isFirst) return sent;
     }
     if (plan.keepsInput) {
         firstField_ = std::make_unique<KeptInput>(input);
         lastConverted_ = {};
     }
-    return result;
+    return S_OK;
 }
 
 // Hands one output frame to the feeder. `reusePicture`: it shows the picture of the frame before.

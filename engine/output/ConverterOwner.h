@@ -17,6 +17,7 @@ public:
     // While true, no frame goes out and every wait ends. The owner calls CActiveAVConverter::Wake after a change.
     virtual bool IsStopping() = 0;
     virtual bool IsPausing() { return false; }    // a pause holds frames that haven't gone out; Wake too
+    virtual bool FeedsList() { return false; }    // which takes each frame when it needs it
     // Runs client callbacks, which may close and release the object. So the caller holds no lock, and the pacing
     // thread holds a reference to Identity().
     virtual HRESULT OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) = 0;

@@ -83,6 +83,7 @@ public:
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
     bool IsStopping() final { return stopping_; }
     bool IsPausing() final { return pause_.IsPaused(); }
+    bool FeedsList() final { return internalReceiver_ > 0; }
 
 protected:
     explicit IZProxyImpl2(CActiveAVConverter::Player player);

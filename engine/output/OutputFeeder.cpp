@@ -278,7 +278,7 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     }
     if (FAILED(hr)) return hr;
     if (run) WaitUntilDue(*run, next, due);
-    return Send(run, next, frame.Get(), isNew) ? S_OK : S_FALSE;
+    return Send(run, next, frame.Get(), isNew);
 }
 
 bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
@@ -312,13 +312,14 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     return S_OK;
 }
 
-// False when the frame was only a repeat for lack of new input.
-bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew) {
+// S_FALSE: the frame was only a repeat for lack of new input. A failure: it hasn't gone out.
+HRESULT OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew) {
     IUnknown* sender = isNew || repeatsHaveSender_ ? next.sender.Get() : nullptr;
+    HRESULT hr = S_OK;
     while (BeginOutput(run)) {
-        const HRESULT hr = ComCall([&] { return owner_->OutputFrame(next.channel.c_str(), sender, frame); });
+        hr = ComCall([&] { return owner_->OutputFrame(next.channel.c_str(), sender, frame); });
         if (!EndOutput(run) && FAILED(hr)) break;
-        if (hr != OUTPUT_S_AGAIN) return isNew;
+        if (hr != OUTPUT_S_AGAIN) return isNew ? S_OK : S_FALSE;
         if (IsDuplicate(next.time.eFFlags)) frame->FrameTimeSet(&next.time);
         int32_t size = 0;
         frame->FrameAudioGetBytes(&size, nullptr);
@@ -327,7 +328,7 @@ bool OutputFeeder::Send(Run* run, const AVConvertContext& next, IZFFrame_I* fram
         sender = next.sender.Get();
     }
     sound.PutBack();
-    return isNew;
+    return isNew ? hr : S_FALSE;
 }
 
 bool OutputFeeder::BeginOutput(Run* run) {

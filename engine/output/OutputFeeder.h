@@ -105,7 +105,7 @@ private:
     HRESULT SendNext(Run* run, bool wasRepeat, const Deadline& due);
     bool TakeNext(AVConvertContext* next, uint64_t* number);
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
-    bool Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
+    HRESULT Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
     bool BeginOutput(Run* run);
     bool EndOutput(Run* run);
     bool HasFrame() const REQUIRES(lock_) { return put_ != taken_ && isComplete_; }

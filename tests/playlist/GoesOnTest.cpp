@@ -443,6 +443,25 @@ TEST(RunningList, ShowsAPictureToItsEndBeforeNews) {
     for (const auto& [picture, count] : frames) EXPECT_EQ(count, 2) << picture;
 }
 
+// The item converts its frames, and the list takes them from there.
+TEST(RunningList, LosesNoPictureToNewsInAnItemWithItsOwnRate) {
+    for (const double rate : {0.5, 2.0}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 39));
+        film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+        ASSERT_EQ(film.As<IZFile>()->FileRateSet(rate), S_OK);
+        AtPicture(list, 20, [&] {
+            const std::string news = "change_type=break " + Pictures(200, 209);
+            EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        });
+        list.Play();
+        std::set<int> shown;
+        for (const Record::Entry& frame : list.record.Frames()) shown.insert(frame.number);
+        shown.erase(-1);
+        EXPECT_EQ(shown.size(), rate > 1 ? 25u : 50u) << list.Runs();
+    }
+}
+
 TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));

@@ -1084,7 +1084,8 @@ TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
 // It converts its frames at another speed only.
 TEST(PlaylistPlay, AnItemBackAtNormalSpeedLosesNoPicture) {
     OnePass list;
-    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49) + " object::internal.convert_frame=true");
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49));
+    item.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
     ASSERT_EQ(item.As<IZFile>()->FileRateSet(1.25), S_OK);
     AtPicture(list, 20, [&] { EXPECT_EQ(item.As<IZFile>()->FileRateSet(1), S_OK); });
     list.Play();
