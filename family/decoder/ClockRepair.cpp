@@ -1,6 +1,7 @@
 #include "family/decoder/ClockRepair.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 
 namespace nolvaret {
@@ -41,23 +42,34 @@ void ClockRepair::SetTime(int64_t time, int64_t told) {
     source_.mayJump = true;
 }
 
-void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRational base, bool fileGrows) {
+void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRational base, bool fileGrows,
+                          const Arrival& arrival) {
     const int64_t time = DecodeTime(packet, base);
     if (time == kNoTime) return;
     if (!source_.mayJump) return RemoveImpossible(packet, time, base, fileGrows);
 
     Line& line = lines_[stream];
+    const Line before = line;
+    // What a feed has paused for doesn't come before its time: then its clock was set on.
+    const bool isEarly = arrival.cameAt != kNoTime && line.ahead != kNoTime &&
+                         time + line.offset - arrival.cameAt > line.ahead + kSecond / 2;
     if (source_.onlyMainJumps && stream != mainStream)
         line.offset = lines_[mainStream].offset;
     else
-        CloseJump(line, time, packet.pos);
+        CloseJump(line, time, packet.pos, isEarly ? kSecond : kLongestPause);
+    const bool isJoint = line.offset != before.offset && before.last != kNoTime && before.duration > 0;
+    if (arrival.isPicture && isJoint) {
+        const int64_t step = time + line.offset - before.last - before.aside;
+        line.aside = std::llround(double(step) / double(before.duration)) * before.duration - step;
+    }
     // The last pictures before a pause only come out when the next one begins, and say nothing about the distance.
     const int64_t mostBehind = line.last == kNoTime ? kEndOfTime : line.behind + 20 * kMillisecond;
     line.last = time + line.offset;
     if (!source_.onlyMainJumps || stream == mainStream) latest_ = std::max(latest_, line.last);
     line.behind = std::min(latest_ - line.last, mostBehind);
     line.duration = FromStreamTime(packet.duration, base);
-    AddTime(packet, ToStreamTime(line.offset, base));
+    if (arrival.cameAt != kNoTime) line.ahead = std::max(line.ahead, line.last - arrival.cameAt);
+    AddTime(packet, ToStreamTime(line.offset + line.aside, base));
     // A picture waits some frames until it is shown, not hours.
     const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
     if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;
@@ -75,7 +87,7 @@ void ClockRepair::RemoveImpossible(AVPacket& packet, int64_t time, AVRational ba
 // Transport streams are cut and joined, and their clocks restart: a jump of 10 s or more is closed. All streams of a
 // program have one clock. One that pauses meanwhile comes back by the clock of those that went on, at the same distance
 // to them as before.
-void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
+void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t longestPause) {
     if (latest_ == kNoTime) return;
     const bool isFirst = line.last == kNoTime;
     const int64_t expected = latest_ - line.behind;
@@ -87,7 +99,7 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte) {
     };
     const bool isFromBefore = byte >= 0 && byte < jumpByte_;
     const bool isLeftBehind = !isFromBefore && misses(line.offset) > kSecond / 2 && misses(jump_) < misses(line.offset);
-    if (!isLeftBehind && follows(isFirst ? expected : line.last, line.offset, kLongestPause)) {
+    if (!isLeftBehind && follows(isFirst ? expected : line.last, line.offset, longestPause)) {
         // Some times lay too early, and now they are right again. A clock that has run on for a while only pauses.
         const bool isNew = line.since != kNoTime && line.last - line.since < kSecond;
         if (isNew && line.offset != 0 && !follows(line.last, line.offset, kSecond) && follows(line.last, 0, kSecond))

@@ -11,6 +11,12 @@ inline int64_t DecodeTime(const AVPacket& packet, AVRational base) {
     return FromStreamTime(packet.dts != AV_NOPTS_VALUE ? packet.dts : packet.pts, base);
 }
 
+// Of a packet that a feed has sent.
+struct Arrival {
+    bool isPicture = false;      // goes on at a whole frame, a little beside its sound
+    int64_t cameAt = kNoTime;    // by our clock: if its sender sends no faster than it plays
+};
+
 // On the reading thread. All times are the file's own.
 class ClockRepair {
 public:
@@ -38,7 +44,8 @@ public:
     void SetTime(int64_t time, int64_t told);
 
     // Impossible times are taken away, those after a jump go on where the ones before it ended.
-    void Correct(AVPacket& packet, int stream, int mainStream, AVRational base, bool fileGrows);
+    void Correct(AVPacket& packet, int stream, int mainStream, AVRational base, bool fileGrows,
+                 const Arrival& arrival = {});
 
     bool MayJump() const { return source_.mayJump; }
     // A jump was closed: seeks by the file's times would miss.
@@ -49,12 +56,14 @@ private:
         int64_t offset = 0;         // what is added to a stream's times
         int64_t since = kNoTime;    // from which time on; none: from the beginning
         int64_t last = kNoTime, duration = 0;
-        int64_t behind = 0;    // the latest of all streams, as its packets usually come
-        bool joins = false;    // a stream that plays
+        int64_t aside = 0;          // the rest of the way to a whole frame
+        int64_t ahead = kNoTime;    // of our clock, at most
+        int64_t behind = 0;         // the latest of all streams, as its packets usually come
+        bool joins = false;         // a stream that plays
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
-    void CloseJump(Line& line, int64_t time, int64_t byte);
+    void CloseJump(Line& line, int64_t time, int64_t byte, int64_t longestPause);
     void SetOffset(Line& line, int64_t offset, int64_t byte);
 
     Source source_;

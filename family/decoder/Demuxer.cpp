@@ -399,6 +399,13 @@ bool Demuxer::IsLive() const {
     return newest == kNoTime || newest - info_->start < 3 * (NowMs() - calledAt_) / 2 * kMillisecond;
 }
 
+Arrival Demuxer::ArrivalOf(const AVStream& stream) {
+    const AVMediaType type = stream.codecpar->codec_type;
+    if (!isNetwork_ || (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO)) return {};
+    Hold hold(lock_);
+    return {type == AVMEDIA_TYPE_VIDEO, main_ >= 0 && IsLive() ? NowMs() * kMillisecond : kNoTime};
+}
+
 // The next packet of a stream that MediaInfo lists.
 int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     if (!input_) return AVERROR_EOF;    // the last connection failed
@@ -466,8 +473,9 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
             if (std::exchange(hasJumped_, false)) clock_.Begin(PartAt(parts_, packet->pos).offset);
-            clock_.Correct(*packet, *streamIndex, readingMain_, input_->streams[*streamIndex]->time_base,
-                           file_ && file_->HasGrown());
+            const AVStream& stream = *input_->streams[*streamIndex];
+            clock_.Correct(*packet, *streamIndex, readingMain_, stream.time_base, file_ && file_->HasGrown(),
+                           ArrivalOf(stream));
             tape_.Record(*packet);
             return 0;
         }

@@ -144,6 +144,7 @@ private:
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
+    Arrival ArrivalOf(const AVStream& stream);
     bool HasOtherStreams(bool hasLateStream);
     bool Resume();
     int64_t ResumeByte() const;

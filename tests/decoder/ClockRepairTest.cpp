@@ -12,6 +12,7 @@ struct Packet {
     int stream;
     int64_t told, wanted;    // ms
     int64_t byte = -1;
+    Arrival arrival{};
 };
 
 void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool fileGrows = false) {
@@ -20,7 +21,7 @@ void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool file
         packet.pts = packet.dts = each.told;
         packet.duration = 40;
         packet.pos = each.byte;
-        clock.Correct(packet, each.stream, 0, kMilliseconds, fileGrows);
+        clock.Correct(packet, each.stream, 0, kMilliseconds, fileGrows, each.arrival);
         EXPECT_EQ(packet.dts, each.wanted) << "stream " << each.stream << " at " << each.told;
     }
 }
@@ -100,6 +101,36 @@ TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
         put(8000, 12000, 2000, true);
         if (!allPause) put(12000, 14000, 2000, false);
         put(14000, 15000, 2000, true);
+    }
+}
+
+// Else each new beginning would leave a frame that is longer or shorter than the others.
+TEST(ClockRepair, ThePicturesOfAFeedGoOnAtAWholeFrame) {
+    ClockRepair clock;
+    clock.Open({.streams = 2, .mayJump = true});
+    const Arrival picture{.isPicture = true};
+    Expect(clock, {{0, 1000, 1000, -1, picture},
+                   {1, 1053, 1053},
+                   {1, 90000, 1093},
+                   {0, 90000, 1080, -1, picture},
+                   {1, 90040, 1133},
+                   {0, 90040, 1120, -1, picture},
+                   {1, 5000, 1173},
+                   {0, 5000, 1160, -1, picture},
+                   {0, 5040, 1200, -1, picture}});
+}
+
+// Else the last picture would stand for all that time, while the sender goes on.
+TEST(ClockRepair, AFeedHasOnlyPausedIfItsPacketsComeInTime) {
+    for (const bool hasPaused : {true, false}) {
+        ClockRepair clock;
+        clock.Open({.streams = 2, .mayJump = true});
+        constexpr int64_t kBegins = 5000, kRestarts = 8000, kStep = 4000;
+        for (int64_t time = kBegins; time < kRestarts + 1000; time += 40) {
+            const int64_t told = time < kRestarts ? time : time + kStep, wanted = hasPaused ? told : time;
+            const Arrival feed{.cameAt = (wanted + 77000) * kMillisecond};
+            for (int stream : {1, 0}) Expect(clock, {{stream, told, wanted, -1, feed}});
+        }
     }
 }
 
