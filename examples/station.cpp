@@ -11,6 +11,7 @@
 #include <fstream>
 #include <iostream>
 #include <mutex>
+#include <set>
 #include <string>
 #include <thread>
 
@@ -70,9 +71,14 @@ public:
     void BreakIn(const std::string& news) {
         ComPtr<IZItem> film = OnAir();
         if (!film) return;
-        Z_VID_PROPS video{};
-        film.As<IZFormat>()->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
-        picture_ = video.dblRate > 0 ? 1 / video.dblRate : 0;
+        BStr onAir;
+        film->FileNameGet(onAir.Put());
+        if (!news_.contains(onAir.Utf8())) {    // else news interrupt news
+            Z_VID_PROPS video{};
+            film.As<IZFormat>()->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+            picture_ = video.dblRate > 0 ? 1 / video.dblRate : 0;
+        }
+        news_.insert(news);
         film->FileNameSet(BStr(news), u"change_type=break");
     }
 
@@ -127,7 +133,8 @@ private:
     std::ofstream log_;
     std::string onAir_;    // empty: the next picture begins a line
     ComPtr<IZPlaylist> list_;
-    double picture_ = 0;    // s: how long one of the film lasts
+    std::set<std::string> news_;    // so far
+    double picture_ = 0;            // s: how long one of the film lasts
 };
 
 int main(int argc, char** argv) {
