@@ -620,4 +620,9 @@ void CActiveAVConverter::WaitShown() {
     if (State* state = state_.Made()) state->feeder->WaitShown();
 }
 
+int64_t CActiveAVConverter::MadeUpSound() {
+    State* state = state_.Made();
+    return state ? state->feeder->sound.MadeUp() : 0;
+}
+
 }    // namespace nolvaret

@@ -46,6 +46,7 @@ public:
     void Finish();
     // For the delivering thread, before it reports an end: returns when all earlier frames are shown or dropped.
     void WaitShown();
+    int64_t MadeUpSound();    // see ConverterSound
 
 private:
     class State;

@@ -64,6 +64,11 @@ void ConverterSound::PutBack() {
     feeder_.PutBack();
 }
 
+int64_t ConverterSound::MadeUp() {
+    Hold hold(lock_);
+    return madeUp_;
+}
+
 // Sets the width too while sound is buffered, so that output frames declare exactly the wanted format.
 void ConverterSound::SetFormat(const Z_AUD_PROPS& wanted) {
     buffer_.SetFormat(&wanted);
@@ -185,6 +190,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
     const auto lengthen = isLast_ ? ExtendSound : StretchSound;
     const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
+    madeUp_ = isLast_ && isShort && !isRounding ? buffer_.GetDuration(share.missing) : 0;
     if (isShort && !isRounding && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
         share.samples += std::exchange(share.missing, 0);
     props->audProps = buffer_.Format();
@@ -226,6 +232,7 @@ void ConverterSound::PutFiller() {
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
                              const Statistics& statistics) {
     Hold hold(lock_);
+    madeUp_ = 0;
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are
     // converted.
     if (isSteady && output->audProps.nChannels == 0 && buffer_.IsReady()) output->audProps = buffer_.Format();

@@ -66,6 +66,7 @@ public:
 
     // The converter's pacing thread. False when none ran.
     bool StopOutputThread() { return converter_.StopOutputThread(); }
+    int64_t MadeUpSound() { return converter_.MadeUpSound(); }
 
     // The option "internal_receiver". Above 0 the object is an item: its packer hands the frames to the playlist.
     void SetInternalReceiver(int32_t mode) { internalReceiver_ = mode; }

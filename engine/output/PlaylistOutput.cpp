@@ -260,6 +260,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
     output.isClocked = IsClocked_I();
     output.lastFrame = lastFrame_.Get();
+    output.madeUp = MadeUpSound();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,

@@ -205,6 +205,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     incoming_ = *frame;
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
+    if (!hasOutgoing_) sound_.SkipOutgoing(output.madeUp);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
     if (!positions || isOver_) {

@@ -20,6 +20,7 @@ struct MixOutput {
     SoundFade::Output sound{};
     bool isClocked = false;                    // its frames are due at their time
     ComPtr<IZFFrame_I> lastFrame = nullptr;    // that has left it
+    int64_t madeUp = 0;                        // of its sound, in 100 ns: it lasted longer than the item
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming

@@ -108,6 +108,11 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) 
     const int32_t held = outgoingAudio_.GetLengthSamples();
     Append(outgoingAudio_, frame, muted);
     if (std::exchange(hasEnded_, false)) FadeInSound(outgoingAudio_, held);
+    if (skipped_ > 0) {
+        const Z_AUD_PROPS own = outgoingAudio_.Format();
+        const auto samples = static_cast<int32_t>(AudioPropsTimeToSamples(&own, skipped_));
+        skipped_ -= AudioPropsSamplesToTime(&own, outgoingAudio_.Remove(samples));
+    }
 }
 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }

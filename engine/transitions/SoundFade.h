@@ -26,6 +26,8 @@ public:
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
     void UseFormatOf(const FrameContent& incoming, const Output& output);
+    // The outgoing side was already on air for so long, in 100 ns, with sound that was made up. Before it puts any.
+    void SkipOutgoing(int64_t duration) { skipped_ = duration; }
     // What an outgoing frame lets hear.
     struct Heard {
         double volume = 1;        // of all together: less once the sound of an object that is back has stopped there
@@ -79,6 +81,7 @@ private:
     int64_t lead_ = 0;        // the outgoing sound plays so long alone before the incoming one begins
     int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
     SoundEnd outgoingEnd_, incomingEnd_;
+    int64_t skipped_ = 0;          // of the outgoing sound that is still to come
     bool hasEnded_ = false;        // the outgoing sound, which was faded out
     bool incomingEnds_ = false;    // with the next frame
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with

@@ -778,6 +778,33 @@ TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
         }
 }
 
+// The film that is left has two pictures for each frame of the list, and ends between them. The fade takes so long that
+// it is seen and heard alone: pictures and samples carry their numbers.
+TEST(Transition, TheOldFilmStaysInTimeBehindAnOutPointBetweenTwoFrames) {
+    const std::string film = MakeClip({.name = "counted.mkv",
+                                       .frames = 50,
+                                       .rate = 50,
+                                       .width = 64,
+                                       .height = 48,
+                                       .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v ffv1",
+                                       .channels = 1,
+                                       .sound = "-af aeval=n/32768 -c:a pcm_s16le"});
+    MixingList list;
+    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
+    const Z_AUD_PROPS audio{1, 48000, 16, 0};
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+    list.Add(film, "out=0.22");
+    list.Describe(list.Add(Grey(16, 0, 50)), "transition_in", {{"time", "100000"}});
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(0);
+    ASSERT_GE(frames.size(), 16u);
+    for (int i = 0; i < 16; ++i) {
+        EXPECT_NEAR(frames[i].edge, 16 + 8 * i, 2) << i;
+        EXPECT_NEAR(frames[i].sound.at(400), 1920 * i + 400, 40) << i;
+    }
+}
+
 // Each picture is brighter than the one before it by 4.
 TEST(Transition, AFeedLosesNoPictureWhereItsTimeIsOver) {
     stream_server::Server sender(
