@@ -297,13 +297,13 @@ BreakPlayer::OpenBreaks BreakPlayer::FindOpen() const {
     add(current, begins, Search::Ahead, true);
     begins += current->GetItemPlayDuration();
     const Item next = list_.items.Next();
-    Item owner = next || !list_.IsLoop() ? next : current;
+    Item owner = next ? next : list_.next.FindFollowing(current);
     for (int32_t seen = 0; owner && seen < list_.items.Count(); ++seen) {
         add(owner, begins, Search::FromStart, seen == 0);
         const int64_t duration = owner->GetItemPlayDuration();
         begins += duration;
         const bool isKnown = duration > 0 || owner->IsCommand();
-        owner = isKnown && begins < soon ? list_.next.FindFollowing(owner, list_.IsLoop()) : Item();
+        owner = isKnown && begins < soon ? list_.next.FindFollowing(owner) : Item();
     }
     // An object that plays is prepared when it has ended.
     std::erase_if(open.coming,

@@ -25,7 +25,6 @@
 #include "platform/system/WorkPool.h"
 #include "playlist/ListContent.h"
 #include "playlist/ListOptions.h"
-#include "playlist/ListRules.h"
 #include "playlist/PlayoutDocument.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -333,6 +332,7 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
     if (isBefore) list_.position.PlaylistPosSet(-1, in);
     list_.play.EndVainWait();    // for what lies behind the out point now
+    if (list_.items.Current()) list_.next.SettleNext(nullptr);
     return S_OK;
 }
 
@@ -376,7 +376,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (!turns || !current || !ReadOption(Tree(), list_options::kInitNextOnReverse, "object")) return S_OK;
 
         const Item replaced = list_.items.Next();
-        Item following = list_.items.FindNextPlayable(current, true);
+        Item following = list_.next.FindCued(current);
         if (following == current) following = nullptr;
         list_.items.SetNext(following);
         list_.play.ForgetPendingNext();
@@ -749,8 +749,9 @@ HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source) {
 }
 
 HRESULT CCoZPlaylist::FilmRepeats_I(IUnknown* source) {
-    const bool isOnlyOne = list_.IsLoop() && !list_.items.Next() && !ListRules(list_.owner.Tree()).isDynamic;
-    return isOnlyOne && IsCurrentItem(list_.items.Current(), source) ? S_OK : S_FALSE;
+    ListHold hold(list_.locks, LockMode::Read, "FilmRepeats_I", [&] { return IsOffAir(source); });
+    const Item current = hold ? list_.items.Current() : Item();
+    return IsCurrentItem(current, source) && list_.next.FindFollowing(current) == current ? S_OK : S_FALSE;
 }
 
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {

@@ -127,12 +127,11 @@ StartedItem::StartedItem(const Item& item) {
 }
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
-    const bool wraps = when == When::Ahead || list_.IsLoop();    // the next item is prepared round the end in any list
     for (int32_t left = CountItems(); item && left > 0; --left) {
         if (StartedItem started = StartOne(item, from, position, when)) return started;
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
-        item = list_.next.FindFollowing(item, wraps);
+        item = when == When::Ahead ? list_.next.FindCued(item) : list_.next.FindFollowing(item);
         if (from == From::Position) from = From::Start;
         if (item && item == list_.items.Current() && list_.items.Count() > 1) return StartAgain(item);
     }
@@ -585,7 +584,7 @@ Item ItemStarter::FindNext(const Item& item, bool inTurn) const {
     if (item && item->IsCommand() && !(inTurn && list_.scheduler.UntilStart(item.Get()) > 0))
         if (Item goal = list_.position.GoalOf(item)) return goal;
     ListHold hold(list_.locks, LockMode::Read, "FindNext");
-    return hold && item ? list_.next.FindFollowing(item, list_.IsLoop()) : Item();
+    return hold && item ? list_.next.FindFollowing(item) : Item();
 }
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
@@ -845,7 +844,7 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
     std::vector<Item> found;
     ListHold hold(list_.locks, LockMode::Read, "FindCandidates");
     for (Item item = first; hold && item && std::ssize(found) < list_.items.Count();
-         item = list_.next.FindFollowing(item, list_.IsLoop())) {
+         item = list_.next.FindFollowing(item)) {
         found.push_back(item);
         if (CanPlay(item)) break;
     }
@@ -858,7 +857,7 @@ std::vector<Item> ItemStarter::FindComing() const {
     Item following;
     {
         ListHold hold(list_.locks, LockMode::Read, "FindComing");
-        if (hold && next) following = list_.next.FindFollowing(list_.items.Current(), true);
+        if (hold && next) following = list_.next.FindCued(list_.items.Current());
     }
     return FindCandidates(following ? following : next);
 }

@@ -120,7 +120,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     if (!current && state > eZS_Closed) BeginWith(item);
     const Item next = list_.items.Next();
     const bool nothingFollows = !next || next == current;    // what is there can't be opened, or is a command
-    if (!current || (list_.items.FindNextPlayable(current, true) != item && !(nothingFollows && !item->IsSkipped())))
+    if (!current || (list_.next.FindCued(current) != item && !(nothingFollows && list_.items.IsToPlay(item))))
         return S_OK;
     inserted->replaced = next;
     inserted->isNextAndClosed = state <= eZS_Closed;
@@ -315,11 +315,11 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         const Item current = list_.items.Current();
         const int32_t currentIndex = list_.items.IndexOf(current);
         list_.items.Move(from, to);
-        next = list_.next.FindFollowing(current, true);
+        list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != currentIndex);
+        next = list_.next.FindCued(current);
         if (next == current) next = nullptr;
         replaced = list_.items.Next();
         list_.items.SetNext(next);
-        list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != currentIndex);
     }
     if (next != replaced) {
         list_.starter.InitNext(next);

@@ -124,7 +124,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     const Item current = list_.items.Current();
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     const bool isMoved = IsMovedPast(last, awaited);
-    if (endList || (!isMoved && IsLast(last, rules))) return EndList(rules);
+    if (endList || (!isMoved && IsLast(last))) return EndList(rules);
 
     const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
     const bool isForward = list_.owner.PlaybackRate() > 0;
@@ -149,11 +149,12 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     return hr;
 }
 
-bool NextItem::IsLast(const Item& item, const ListRules& rules) const {
+bool NextItem::IsLast(const Item& item) const {
     if (IsOutBehind(item)) return true;
     if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
-    if (rules.out > 0 && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
+    const bool isTimed = ReadOption(list_.owner.Tree(), list_options::kOut) > 0;
+    if (isTimed && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
     return !list_.IsLoop() || IsLeaving(list_, list_.items.FindNextPlayable(item, true)) ||
            (list_.items.Count() == 1 && item->IsEmptyPlaylistItem());
 }
@@ -302,7 +303,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
 
 Item NextItem::FindUnscheduled(Item item) const {
     for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
-        item = list_.items.FindNextPlayable(item, list_.IsLoop());
+        item = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
         if (item && UntilStart(item) <= 0) return item;
     }
     return nullptr;
@@ -329,23 +330,30 @@ bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
            LiesBefore(awaited, item) != awaitsBefore_;
 }
 
-Item NextItem::FindFollowing(const Item& item, bool wrap) const {
+Item NextItem::FindFollowing(const Item& item) const {
     if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
-    const Item next = list_.items.FindNextPlayable(item, wrap);
+    const Item next = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
     return unscheduled ? unscheduled : next;
+}
+
+Item NextItem::FindCued(const Item& item) const {
+    const Item following = FindFollowing(item);
+    return following ? following : list_.position.FindBeginning();
 }
 
 // Which item is to be open behind the current one: the first that hasn't failed to open for this turn. With either lock
 // of the list.
 Item NextItem::FindPrepared() const {
     const Item current = list_.items.Current(), next = list_.items.Next();
-    const Item following = FindFollowing(current, true);
+    const Item following = FindCued(current);
     if (following == current) return nullptr;
     Item item = following;
     for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
-        if (item == next || list_.starter.MayFollow(item)) return item;
-        item = FindFollowing(item, true);
+        const Readiness readiness = list_.starter.ReadinessOf(item);
+        const bool mayStay = item == next && readiness != Readiness::Nothing && readiness != Readiness::Failed;
+        if (mayStay || list_.starter.MayFollow(item)) return item;
+        item = FindCued(item);
     }
     return next == current ? next : following;    // nothing else can be opened
 }
@@ -472,7 +480,7 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
                 return S_OK;
             }
             if (!missed) missed = target;
-            after = FindFollowing(target, list_.IsLoop());
+            after = FindFollowing(target);
         }
         if (!after || after == target) break;
         const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;
@@ -548,7 +556,7 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
     const Item current = list_.items.Current();
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
-    if (!isThere && IsLast(current, rules)) return EndList(rules);
+    if (!isThere && IsLast(current)) return EndList(rules);
     const Item following = IsMovedPast(current, awaited) ? awaited : list_.items.FindNextPlayable(current, true);
     Item film = following;    // a client may have put one in front of what was awaited
     for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
@@ -656,7 +664,9 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
 }
 
 void NextItem::SettleNext(const Item& previous) {
-    const Item following = FindFollowing(list_.items.Current(), true);
+    const Item following = FindCued(list_.items.Current());
+    const bool isLost = following && list_.starter.ReadinessOf(following) == Readiness::Failed;
+    if (isLost && !previous && list_.IsPlaying()) return;    // ReviewNext knows what stands in for it
     PrepareNext(following == list_.items.Current() ? nullptr : following, previous);
 }
 

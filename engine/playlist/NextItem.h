@@ -66,9 +66,11 @@ public:
     // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
     // now may have changed it. A step of its own, if so.
     void ReviewNext();
-    // Which entry the list comes to behind this one, for all who prepare it or name it: one that will be passed over
-    // until its start time isn't meant. With either lock of the list.
-    ItemList::Item FindFollowing(const ItemList::Item& item, bool wrap) const;
+    // Which entry plays behind this one, for all who ask what comes: one that will be passed over until its start time
+    // isn't meant. Empty: the list ends. With either lock of the list.
+    ItemList::Item FindFollowing(const ItemList::Item& item) const;
+    // The same, or behind the list's end what its next start begins with: that is kept ready, and named to clients.
+    ItemList::Item FindCued(const ItemList::Item& item) const;
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
@@ -105,7 +107,7 @@ private:
     HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {});
     bool LiesBefore(const ItemList::Item& item, const ItemList::Item& other) const;
     bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;
-    bool IsLast(const ItemList::Item& item, const ListRules& rules) const;
+    bool IsLast(const ItemList::Item& item) const;
     bool IsOutBehind(const ItemList::Item& item) const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);

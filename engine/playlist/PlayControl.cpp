@@ -152,8 +152,7 @@ Item PlayControl::FindNextStart() const {
         if (MustRewind()) return list_.position.FindBeginning();
         if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
     }
-    return WaitsBehindCurrent() ? list_.next.FindFollowing(list_.items.Current(), list_.IsLoop())
-                                : list_.position.FindFirst();
+    return WaitsBehindCurrent() ? list_.next.FindFollowing(list_.items.Current()) : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
@@ -691,7 +690,7 @@ HRESULT PlayControl::StartFirst(StartedItem* started) {
                 return S_OK;
             }
             if (!missed) missed = item;
-            after = list_.next.FindFollowing(item, list_.IsLoop());
+            after = list_.next.FindFollowing(item);
         }
         if (!after || after == item) break;
         item = after;

@@ -138,8 +138,9 @@ Item Titles::Upcoming() const {
     Item item = list_.items.Current();
     if (const Item owner = WithoutCommand(item); owner && !BreakPlayer::EndsWithWhatPlays(owner)) return owner;
     for (int32_t left = list_.items.Count(); item && left > 0; --left) {
-        item = list_.next.FindFollowing(item, list_.IsLoop());
-        if (item && !item->IsCommand()) return item;
+        item = list_.next.FindFollowing(item);
+        const Readiness readiness = item ? list_.starter.ReadinessOf(item) : Readiness::Nothing;
+        if (readiness != Readiness::Nothing && readiness != Readiness::Failed) return item;
     }
     return nullptr;
 }

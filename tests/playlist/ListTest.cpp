@@ -116,6 +116,32 @@ TEST(PlaylistObject, CountsNothingForASkippedItem) {
     check(34, 1);
 }
 
+// Behind the last one that is what the next start begins with.
+TEST(PlaylistObject, NamesTheNextItemWithinItsMarks) {
+    TestList list;
+    for (const char* colour : {"red", "green", "blue", "white"}) list.Add(colour, "out=2");
+    ASSERT_EQ(list.object->ObjectStart(), S_OK);
+    struct {
+        double in, out, rate;
+        int32_t item, next;
+    } const cases[] = {{0, 0, 1, 1, 2},  {0, 0, 1, 3, 0},  {0, 4, 1, 0, 1},  {0, 4, 1, 1, 0},
+                       {2, 6, 1, 2, 1},  {0, 2, 1, 0, -1}, {0, 12, 1, 3, 0}, {0, 5, 1, 1, 2},
+                       {0, 0, -1, 2, 1}, {0, 0, -1, 0, 3}, {0, 4, -1, 0, 1}};
+    for (const char* loop : {"true", "false"})
+        for (const auto& [in, out, rate, item, next] : cases) {
+            SCOPED_TRACE(testing::Message() << item << " in " << in << " out " << out << " rate " << rate << loop);
+            list.Set("loop", loop);
+            list.file->FileRateSet(rate);
+            list.file->FileInOutSet(0, 0);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(item, 1, 0), S_OK);
+            list.file->FileInOutSet(in, out);
+            int32_t current = -1, found = -1;
+            list.playlist->PlaylistPosGet(&current, &found, nullptr, nullptr);
+            EXPECT_EQ(current, item);
+            EXPECT_EQ(found, next);
+        }
+}
+
 // Also when it is on air, until it has ended.
 TEST(PlaylistObject, CountsASkippedItemWhileItPlays) {
     OnePass list;

@@ -208,5 +208,22 @@ TEST(PlaylistNext, IsOpenBeforeItsTurnOnceItCanPlay) {
     std::filesystem::remove(copied);
 }
 
+// Clients and titles are told what will play.
+TEST(PlaylistNext, IsAnotherOneOnceItsFilmIsGone) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(20, 29)), behind = list.Add(LongFilm(), Pictures(40, 49));
+    AtPicture(list, 4, [&] {
+        item->FileNameSet(u"/nowhere.mp4", u"force_close=true");
+        ComPtr<IZItem> next;
+        auto look = [&] { return list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put()); };
+        while (look() == S_OK && next != behind) SleepMillisecond();
+        EXPECT_EQ(list.file->FileInOutSet(0, 0), S_OK);    // which doesn't bring it back
+        EXPECT_EQ(look(), S_OK);
+        EXPECT_EQ(next, behind);
+    });
+    EXPECT_EQ(list.Play(), "0-9 40-49");
+}
+
 INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),
                          [](const auto& info) { return std::string(info.param.name); });

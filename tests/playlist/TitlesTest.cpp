@@ -60,7 +60,7 @@ TEST_F(TitledList, FollowStartsEndsAndTheNextItem) {
                      "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
 }
 
-// Never an advert, and behind the last film nothing.
+// Never an advert, and behind the last film before the list's out point nothing.
 TEST_F(TitledList, AnnounceTheFilmThatFollows) {
     Set("loop", "false");
     auto announces = [](const ComPtr<IZItem>& item, const char* name) {
@@ -75,6 +75,8 @@ TEST_F(TitledList, AnnounceTheFilmThatFollows) {
     }
     playlist->PlaylistCommandAdd(u"mark", nullptr);
     announces(Title(Add("blue", "out=0.2"), "title", "B"), "behind B");
+    Title(Add("white", "out=0.2"), "title", "C");
+    file->FileInOutSet(0, 1);
     ASSERT_EQ(Start(), S_OK);
     record.WaitForEvent("EOL");
     Calls announced = engine->Take();
