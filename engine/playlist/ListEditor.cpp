@@ -112,6 +112,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
         inserted->index = list_.items.IndexToPosition(inserted->index);
         list_.items.Insert(inserted->index, item);
         inserted->isThere = true;
+        list_.play.LeaveCommandBehind(inserted->index);
     }
     list_.items.ListChanged(item, inserted->index + 1 < list_.items.Count());
     if (item->IsCommand()) return S_OK;
@@ -312,10 +313,12 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
         if (from == to) return S_FALSE;
 
         list_.play.LeaveCommand(list_.items.At(from));
-        const Item current = list_.items.Current();
+        Item current = list_.items.Current();
         const int32_t currentIndex = list_.items.IndexOf(current);
         list_.items.Move(from, to);
+        list_.play.LeaveCommandBehind(to);
         list_.items.ListChanged(nullptr, list_.items.IndexOf(current) != currentIndex);
+        current = list_.items.Current();
         next = list_.next.FindCued(current);
         if (next == current) next = nullptr;
         replaced = list_.items.Next();

@@ -288,6 +288,12 @@ void PlayControl::LeaveCommand(const Item& entry) {
     end_ = End::Paused;
 }
 
+void PlayControl::LeaveCommandBehind(int32_t index) {
+    const Item command = list_.items.Current();
+    const bool isBehindItem = index > list_.items.IndexOf(WithoutCommand(command));
+    if (isBehindItem == (index < list_.items.IndexOf(command))) LeaveCommand(command);    // in either direction
+}
+
 bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.Output().Pictures(); }
 
 void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
@@ -331,13 +337,8 @@ void PlayControl::StopAtEnd() {
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
     const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget();
-    if (isOver) {
-        StopAtEnd();
-        if (held == current) return;
-        list_.next.RemoveRun(held, true);    // the command doesn't hold it any more
-        return list_.starter.DeactivateLater(held);
-    }
-    if (held != current) list_.next.ReturnFromCommand();
+    if (held != current) list_.next.ReturnFromCommand();    // which has had its turn
+    if (isOver) return StopAtEnd();
     ended_ = Stretch();
     PlaylistStop();
 }

@@ -60,6 +60,8 @@ public:
     void StandOn(const ItemList::Item& item);
     // This entry is about to be moved or removed. The item whose last picture it holds pauses there without it.
     void LeaveCommand(const ItemList::Item& entry);
+    // The same if the entry at this index has come between the two: it plays first.
+    void LeaveCommandBehind(int32_t index);
     HRESULT GoToBeginning();    // where nobody has chosen what plays first
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();

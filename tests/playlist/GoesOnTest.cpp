@@ -1088,22 +1088,43 @@ TEST(RunningList, GoesOnWithoutAnItemAndTheCommandThatPausesIt) {
     }
 }
 
+static HRESULT AddAt(IZPlaylist& list, int32_t index, const std::string& pictures) {
+    return list.PlaylistAdd(nullptr, BStr(LongFilm()), BStr(pictures), &index, nullptr);
+}
+
 // The item before it is still on air, so the list goes on behind that.
-TEST(RunningList, PausesOnWhenTheCommandThatHasPausedItLeavesItsPlace) {
-    for (const bool isMoved : {true, false}) {
-        SCOPED_TRACE(isMoved ? "moved" : "removed");
-        PausedBehindItsFirst list;
-        EXPECT_EQ(isMoved ? list.playlist->PlaylistReorder(1, 2) : list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
-        list.record.WaitForFrames(list.record.Frames().size() + 3);
-        EXPECT_EQ(list.record.Frames().back().number, 4);
-        EXPECT_EQ(list.Start(), S_OK);
-        if (isMoved) {
-            list.record.WaitForEvent("pause 100.000", 2);    // at its new place
+TEST(RunningList, GoesOnBehindThePausedItemWhenTheEntriesThereChange) {
+    struct {
+        const char* name;
+        std::function<HRESULT(IZPlaylist&)> act;
+        const char* runs;
+        bool pausesAgain;    // where the command lies now
+    } const cases[] = {
+        {"the command moves", [](auto& list) { return list.PlaylistReorder(1, 2); }, "0-4 50-54 100-104", true},
+        {"it goes", [](auto& list) { return list.PlaylistRemoveByIndex(1, 0); }, "0-4 50-54 100-104", false},
+        {"a film is added before it", [](auto& list) { return AddAt(list, 1, Pictures(20, 24)); },
+         "0-4 20-24 50-54 100-104", true},
+        {"a film moves before it", [](auto& list) { return list.PlaylistReorder(3, -2); }, "0-4 100-104 50-54", true},
+        {"a film moves behind it", [](auto& list) { return list.PlaylistReorder(3, -1); }, "0-4 100-104 50-54", false},
+    };
+    for (const bool isStopped : {false, true})
+        for (const auto& [name, act, runs, pausesAgain] : cases) {
+            SCOPED_TRACE(name + std::string(isStopped ? ", stopped" : ""));
+            PausedBehindItsFirst list;
+            EXPECT_EQ(isStopped ? list.file->FilePlayStop(0) : S_OK, S_OK);
+            EXPECT_EQ(act(*list.playlist.Get()), S_OK);
+            if (!isStopped) {
+                list.record.WaitForFrames(list.record.Frames().size() + 3);
+                EXPECT_EQ(list.record.Frames().back().number, 4);
+            }
             EXPECT_EQ(list.Start(), S_OK);
+            if (pausesAgain) {
+                list.record.WaitForEvent("pause 100.000", 2);
+                EXPECT_EQ(list.Start(), S_OK);
+            }
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Runs(), runs);
         }
-        list.record.WaitForEvent("EOL");
-        EXPECT_EQ(list.Runs(), "0-4 50-54 100-104");
-    }
 }
 
 TEST(RunningList, GoesOnBehindThePauseInWhichItWasStopped) {
