@@ -18,6 +18,41 @@ constexpr int64_t kBytesToCount = 32 << 20;
 bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
 bool IsMatroska(const AVFormatContext& film) { return std::string_view(film.iformat->name).starts_with("matroska"); }
 
+int64_t ReadElementLength(AVIOContext* film) {
+    const auto first = static_cast<uint8_t>(avio_r8(film));
+    if (first == 0) return 0;    // no element is that long
+    const int more = std::countl_zero(first);
+    int64_t length = first & (0x7f >> more);
+    for (int i = 0; i < more; ++i) length = length << 8 | avio_r8(film);
+    return length;
+}
+
+// Of a Matroska film, as its header tells it. 0: that doesn't.
+int64_t ReadWholeSize(AVIOContext* film) {
+    constexpr unsigned kSegment = 0x18538067;
+    constexpr int64_t kUnknown = (int64_t{1} << 56) - 1;
+    const int64_t before = avio_tell(film);
+    avio_seek(film, 4, SEEK_SET);
+    avio_skip(film, ReadElementLength(film));
+    const int64_t length = avio_rb32(film) == kSegment ? ReadElementLength(film) : 0;
+    const int64_t size = length > 0 && length != kUnknown ? avio_tell(film) + length : 0;
+    avio_seek(film, before, SEEK_SET);
+    return size;
+}
+
+// A copy that has broken off: its header still tells the length of the whole film.
+bool IsCutOff(const AVFormatContext& film) {
+    const int64_t size = avio_size(film.pb);
+    if (IsMatroska(film)) return ReadWholeSize(film.pb) > size;
+    if (!std::string_view(film.iformat->name).starts_with("mov")) return false;
+    for (unsigned i = 0; i < film.nb_streams; ++i) {
+        const int count = avformat_index_get_entries_count(film.streams[i]);
+        const AVIndexEntry* last = avformat_index_get_entry(film.streams[i], count - 1);
+        if (last && last->pos + last->size > size) return true;
+    }
+    return false;
+}
+
 // The first thing in a cluster is its time, perhaps behind a checksum.
 bool IsCluster(std::string_view bytes) {
     constexpr std::string_view kId = "\x1f\x43\xb6\x75";
@@ -90,7 +125,7 @@ bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
     if (!info.canSeek || info.isStill) return false;
     // Only some pictures of a program stream tell their time, and it seems to end with the last of these. A Matroska
     // film that doesn't begin at time 0 tells its length or its end: that depends on the program that wrote it.
-    return info.duration <= 0 || IsProgramStream(film) || (IsMatroska(film) && info.start > 0);
+    return info.duration <= 0 || IsProgramStream(film) || (IsMatroska(film) && info.start > 0) || IsCutOff(film);
 }
 
 void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
@@ -112,6 +147,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
         av_packet_unref(packet.get());
     }
 
+    const bool isCutOff = IsCutOff(film);
     const double share = isOver ? 1 : double(avio_tell(input->pb)) / double(file.Size());
     int64_t longest = IsProgramStream(film) ? info->duration : 0;
     for (size_t i = 0; i < lines.size(); ++i) {
@@ -121,7 +157,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
         const int64_t from = start == kNoTime ? info->start : start;
         const int64_t length = RoundToInt64(double(lines[i].end - from) / share);
         // Its clock may have jumped.
-        const bool isKnown = stream.duration > 0;
+        const bool isKnown = stream.duration > 0 && !isCutOff;
         if (isKnown && (length < stream.duration || length > stream.duration + kSecond)) continue;
         if (start != kNoTime) stream.duration = length;
         longest = std::max(longest, from + length - info->start);

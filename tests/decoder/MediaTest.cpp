@@ -577,6 +577,20 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
     EXPECT_NEAR(player.Duration(), 8, 0.1);
 }
 
+// As when it was copied and the disk was full.
+TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
+    for (const auto& [name, more] : {std::pair("cut.mkv", ""), {"cut.mp4", "-movflags +faststart"}}) {
+        SCOPED_TRACE(name);
+        const std::string film = ReadWholeFile(MakeClip({.name = name, .frames = 200, .more = more}));
+        Player player(MakeFile(name, film.substr(0, film.size() * 6 / 10)));
+        ASSERT_EQ(player.opened, S_OK);
+        const double told = player.Duration();
+        const double played = double(player.PlayToEnd().size()) / 25;
+        EXPECT_NEAR(told, played, 0.1);
+        EXPECT_LT(played, 7);
+    }
+}
+
 // What this process has open of the file can be read no more, or again.
 void SetReadable(const std::string& path, bool isReadable) {
     std::vector<int> files;

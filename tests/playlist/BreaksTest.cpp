@@ -789,8 +789,9 @@ TEST(BreaksPlay, ThoseBehindANewEndComeThere) {
 
 TEST(BreaksPlay, OnesThatANewEndMovesBehindTheItemComeLate) {
     OnePass cut;
-    const std::string film = ReadWholeFile(MakeClip({.name = "whole.mkv"}));    // 4 s, as its header goes on to say
-    AddFilm(cut.Add(MakeFile("cut.mkv", film.substr(0, film.size() / 2))), -1, 100);
+    std::string film = ReadWholeFile(MakeClip({.name = "whole.mkv"}));    // 4 s, as its header goes on to say
+    std::fill(film.begin() + std::ssize(film) / 2, film.end(), '\0');     // a copy that never got so far
+    AddFilm(cut.Add(MakeFile("cut.mkv", film)), -1, 100);
     cut.Add(LongFilm(), Pictures(200, 201));
     EXPECT_THAT(cut.Play(), testing::MatchesRegex("0-.* 100-104 200-201"));
 
