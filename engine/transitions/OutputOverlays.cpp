@@ -2,11 +2,13 @@
 
 #include <nolvaret/BStr.h>
 
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Timecode.h"
 #include "proptree/OptionAccess.h"
 #include "transitions/OverlayOptions.h"
 #include "transitions/SoundOverlays.h"
+#include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
@@ -30,6 +32,31 @@ ComPtr<IZFFrame_I> LocalFrame(IUnknown* object) {
     ComPtr<IZFFrame> local;
     MakeFrameLocal(object, local.Put());
     return QueryFor<IZFFrame_I>(local.Get());
+}
+
+// The engine steers by a frame's time, flags and rate, so one that a plug-in gives has those of the frame it replaces,
+// and its sound if it has none. The plug-in may keep its frame and give it again: it isn't changed.
+ComPtr<IZFFrame_I> TakePlaceOf(IZFFrame_I* replaced, ComPtr<IZFFrame_I> given) {
+    FrameContent old, made;
+    replaced->FrameAllGet_I(&old.time, &old.props, &old.audioBytes, &old.audio, nullptr, nullptr);
+    given->FrameAllGet_I(&made.time, &made.props, &made.audioBytes, nullptr, nullptr, nullptr);
+    const bool lacksSound = made.audioBytes == 0 && old.audioBytes > 0;
+    if (!lacksSound && made.time.rtStartTime == old.time.rtStartTime && made.time.rtEndTime == old.time.rtEndTime &&
+        made.time.eFFlags == old.time.eFFlags && made.props.vidProps.dblRate == old.props.vidProps.dblRate)
+        return given;    // a changed copy
+
+    ComPtr<IZFFrame_I> own;
+    if (FAILED(CloneFrame(given.Get(), own.Put(), eZFC_Reference))) return ComPtr<IZFFrame_I>(replaced);
+    if (lacksSound) {
+        made.props.audProps = old.props.audProps;
+        made.props.ancData = old.props.ancData;
+        own->FrameAudioSet_I(old.audioBytes, old.audio);
+    }
+    made.props.vidProps.dblRate = old.props.vidProps.dblRate;
+    own->FrameAVPropsSet(&made.props);
+    own->FrameTimeSet(&old.time);
+    CopyAttachments(replaced, own.Get());
+    return own;
 }
 
 }    // namespace
@@ -57,7 +84,8 @@ struct OutputOverlays::Pass {
         if (FAILED(hr) && inPlace) hr = Lend(plugin, userData, answer.Put());
         if (FAILED(hr)) return hr;
         if (answer)
-            if (ComPtr<IZFFrame_I> next = LocalFrame(answer.Get())) current = std::move(next);
+            if (ComPtr<IZFFrame_I> next = LocalFrame(answer.Get()))
+                current = TakePlaceOf(current.Get(), std::move(next));
         return hr;
     }
 };

@@ -251,6 +251,34 @@ TEST_F(Overlays, APluginChangesOnlyItsFrame) {
     }
 }
 
+// What only carries another picture still begins a stretch, ends a film and keeps the pace.
+TEST_F(Overlays, AGivenFrameGoesTheWayOfTheOneItReplaces) {
+    frame = MakeSoundingPicture(2, 16);
+    const Z_TIME place{400'000, 800'000, {}, eZFF_Break};
+    frame->FrameTimeSet(&place);
+    Z_AV_PROPS props{};
+    props.vidProps = {eZVF_Custom, eZFCC_UYVY, 320, 200, 0, eZI_Progressive, 4, 3, 50.0, eZST_Default, eZ3D_None};
+    props.audProps = {1, 48000, 16, 0};
+    for (const int samples : {0, 960}) {
+        ComPtr<IZFFrame_I> slate;
+        FactoryCreateFrameFromMem(props, nullptr, samples, nullptr, slate.Put());
+        const ComPtr<IUnknown> plugin =
+            Add([&](IUnknown*, IUnknown** newFrame) { return *newFrame = ComPtr<IUnknown>(slate).Detach(), S_OK; });
+        Pass();
+        FrameContent shown, kept;
+        shown.Read(result.Get());
+        kept.Read(slate.Get());
+        EXPECT_EQ(shown.time.rtStartTime, place.rtStartTime);
+        EXPECT_EQ(shown.time.eFFlags, place.eFFlags);
+        EXPECT_EQ(shown.props.vidProps.dblRate, 25);
+        EXPECT_EQ(shown.props.vidProps.nWidth, 320);
+        EXPECT_EQ(shown.audioBytes, samples ? samples * 2 : 1920 * 4);
+        EXPECT_EQ(shown.props.audProps.nChannels, samples ? 1 : 2);
+        EXPECT_EQ(kept.time.rtStartTime, 0) << "the plug-in may give it again";
+        plugins.Remove(plugin.Get());
+    }
+}
+
 TEST_F(Overlays, APluginMayLeaveInsideItsCall) {
     Add([&](IUnknown*, IUnknown**) { return calls += "a,", S_OK; });
     ComPtr<IUnknown> leaving;
