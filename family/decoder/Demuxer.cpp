@@ -14,6 +14,7 @@
 #include "family/decoder/Steps.h"
 #include "foundation/TextTools.h"
 #include "platform/system/File.h"
+#include "platform/system/PlainNumbers.h"
 
 namespace nolvaret {
 namespace {
@@ -341,6 +342,7 @@ void Demuxer::Command() {
 // ---- Reading ----
 
 void Demuxer::Run() {
+    const PlainNumbers numbers;
     for (;;) {
         std::optional<SeekTo> seek;
         bool reconnect = false;

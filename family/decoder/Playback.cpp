@@ -12,6 +12,7 @@
 #include "foundation/Timecode.h"
 #include "packer/Passage.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/PlainNumbers.h"
 #include "platform/system/WorkPool.h"
 
 namespace nolvaret {
@@ -99,6 +100,7 @@ void Playback::WaitClosed() {
 // ---- Decoding ----
 
 void Playback::Decode() {
+    const PlainNumbers numbers;
     if (const HRESULT hr = ComCall([&] { return source_->Open(); }); SUCCEEDED(hr)) {
         for (Steering steering; TakeSteering(&steering);)
             ComCall([&] {    // a frame for which there is no room in memory is left out

@@ -7,6 +7,7 @@
 #include "family/effects/EffectGraph.h"
 #include "family/effects/PictureStream.h"
 #include "family/effects/SampleStream.h"
+#include "platform/system/PlainNumbers.h"
 
 namespace nolvaret {
 namespace {
@@ -29,6 +30,7 @@ void FilterPlugin::InitFilter(std::string_view option) {
 HRESULT FilterPlugin::OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown** newFrame) {
     if (!newFrame) return E_POINTER;
     *newFrame = nullptr;
+    const PlainNumbers numbers;
     return ComCall([&] {
         const std::shared_ptr<Caller> caller = ThisCaller();
         FilterStream::Frames results = std::exchange(caller->results, {});

@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <utility>
 
+#include "platform/system/PlainNumbers.h"
 #include "platform/system/SharedLibrary.h"
 
 extern "C" {
@@ -59,6 +60,7 @@ HRESULT VideoDevice::ListCameras(std::vector<std::string>* paths) {
 }
 
 HRESULT VideoDevice::Open(Kind kind, const std::string& address) {
+    const PlainNumbers numbers;
     const AVInputFormat* driver = FindDriver(kind);
     if (!driver) return REGDB_E_CLASSNOTREG;
     AVFormatContext* device = avformat_alloc_context();

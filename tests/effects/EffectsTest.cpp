@@ -1,4 +1,9 @@
+#include <stdlib.h>
+#include <unistd.h>
+
+#include <clocale>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 #include <tuple>
 
@@ -392,6 +397,33 @@ TEST(SoundFilter, KeepsWidthAndLengthWithEveryFilter) {
         EXPECT_THAT(results[0].Samples(), testing::Contains(testing::Ne(0))) << ToUtf8(c.chain);
     }
     EXPECT_THAT(Pass(filter, MakePicture(eZFCC_UYVY).Get()), SizeIs(0));
+}
+
+// User interfaces set the locale of their process, so in many countries numbers have a comma.
+TEST(SoundFilter, ReadsNumbersInEveryLocale) {
+    constexpr unsigned char kDecimalComma[] = {
+        0x14, 0x11, 3, 0x20, 6, 0,   0, 0,   32, 0, 0, 0, 34, 0,   0, 0, 36, 0,   0, 0, 40, 0,   0,   0,   44,  0,   0,
+        0,    48,   0, 0,    0, ',', 0, '.', 0,  3, 3, 0, 0,  ',', 0, 0, 0,  '.', 0, 0, 0,  'U', 'T', 'F', '-', '8', 0};
+    const std::filesystem::path folder = testing::TempDir() + "locales" + std::to_string(getpid());
+    std::filesystem::create_directories(folder / "comma");
+    std::ofstream(folder / "comma/LC_NUMERIC", std::ios::binary)
+        .write(reinterpret_cast<const char*>(kDecimalComma), sizeof kDecimalComma);
+    setenv("LOCPATH", folder.c_str(), 1);
+    std::setlocale(LC_NUMERIC, "comma");
+    EXPECT_EQ(FormatText("%.1f", 0.5), "0,5");
+
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    ComPtr<IZFFrame_I> frame;
+    FactoryCreateFrameFromMem(props, nullptr, 1920, std::vector<int16_t>(1920, 8000).data(), frame.Put());
+    const auto filter = MakeObject<ZAudioFilter>();
+    filter->PropsSet(u"afilter", u"volume=0.5");
+    const std::vector<KeptFrame> results = Pass(filter, frame.Get());
+    std::setlocale(LC_NUMERIC, "C");
+    unsetenv("LOCPATH");
+    std::filesystem::remove_all(folder);
+    ASSERT_THAT(results, SizeIs(1));
+    EXPECT_EQ(results[0].Samples()[1000], 4000);
 }
 
 // Each item of a list comes on a thread of its own.
