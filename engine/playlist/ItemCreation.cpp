@@ -104,6 +104,15 @@ HRESULT OpenInTime(IZObject* object, Opening opening, const ItemOrder& order) {
     return hr;
 }
 
+// A list that its client has on air, by itself. Inside another one it would end there.
+bool PlaysForClient(const ComPtr<IZObject>& object) {
+    const auto list = object.As<IZPlaylist>() ? object.As<IZContainer_I>() : ComPtr<IZContainer_I>();
+    ComPtr<IZContainer_I> outer;
+    eZState state = eZS_Closed;
+    return list && SUCCEEDED(list->ContainerGet_I(outer.Put())) && !outer &&
+           SUCCEEDED(object->ObjectStateGet(&state)) && state > eZS_Stopped;
+}
+
 // A list that has it already may be closing it just now, since it doesn't need it yet.
 HRESULT StartGiven(const ComPtr<IZObject>& object) {
     const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(object.As<IUnknown>().Get());
@@ -213,11 +222,12 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     ComPtr<IZObject> object = ResolveInnerObject(order.object);
     // A background repeats, which the item that it is made of must not.
     const bool isBackgroundOfItem = opening == Opening::Playing && QueryFor<IZItem>(order.object);
-    const bool isGiven = object && !Has(params, "copy") && (!isBackgroundOfItem || object.As<IZDevice>());
+    const bool isWanted = object && !Has(params, "copy") && (!isBackgroundOfItem || object.As<IZDevice>());
+    if (isWanted && (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container))) return E_INVALIDARG;
+    const bool isGiven = isWanted && !PlaysForClient(object);
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
 
     if (isGiven) {
-        if (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container)) return E_INVALIDARG;
         if (HRESULT hr = StartGiven(object); FAILED(hr)) return hr;
     } else if (!pattern || KindOf(order.object) != "command") {
         auto isKind = [&](std::string_view kind) { return pattern ? KindOf(order.object) == kind : Has(params, kind); };

@@ -432,6 +432,18 @@ TEST(NestedPlaylist, CannotComeToHoldItself) {
     EXPECT_EQ(list.playlist->PlaylistAdd(list.playlist.Get(), nullptr, u"copy"), S_OK);
 }
 
+TEST(NestedPlaylist, IsACopyOfAListThatIsOnAirByItself) {
+    OnePass own, list;
+    own.Add(LongFilm(), Pictures(0, 24));
+    ASSERT_EQ(own.Start(), S_OK);
+    own.record.WaitForFrames(3);
+    ASSERT_EQ(list.playlist->PlaylistAdd(own.playlist.Get(), nullptr), S_OK);
+    EXPECT_EQ(own.playlist->PlaylistAdd(own.playlist.Get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(list.Play(), "0-24");
+    own.record.WaitForEvent("EOL");
+    EXPECT_EQ(own.Runs(), "0-24");
+}
+
 TEST(PlaylistItem, ACopyIsOfItsPatternsKind) {
     OnePass from, list;
     ComPtr<IZItem> command;
