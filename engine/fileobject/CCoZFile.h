@@ -191,6 +191,7 @@ private:
     void TellFilmBegins(bool isAnew);
     bool AwaitPicture(Change& change);
     void EndSlowOpening();
+    bool IsBeforeList();
     double NextPicture();
     double AlignIncoming(const Change& change);
     bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
@@ -220,6 +221,7 @@ private:
     bool FiresAtOnce();    // "on_event.sync"
 
     HRESULT GoBackTo(double position);
+    bool IsBehindLastShown(double position);
     double ClampPosition(double position);
     static double FromStart(double in, double out, double duration);
     bool FastRewind();

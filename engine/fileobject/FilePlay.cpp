@@ -226,6 +226,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
         if (!IsPlaying()) hold.emplace(ObjectLock());
         for (;;) {
             const double target = ClampPosition(position);
+            if (IsBehindLastShown(position)) return S_FALSE;
             ++stretch_;
             ComPtr<IZPacker_I> reader = readers_.Current();
             ComPtr<IZFile> file = reader.As<IZFile>();
@@ -243,6 +244,11 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
             return hr;
         }
     });
+}
+
+// Of a film that was interrupted there, and now only ends: a position would lead to that picture once more.
+bool CCoZFile::IsBehindLastShown(double position) {
+    return onlyEndsIn_ == stretch_ && rate_ > 0 && position > position_ + FrameLength() / 2 && !StandsInPause();
 }
 
 // A negative out point counts back from the end.

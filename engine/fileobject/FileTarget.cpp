@@ -436,6 +436,15 @@ bool CCoZFile::AwaitPicture(Change& change) {
     return true;
 }
 
+// The latest frame is with a filter or a plug-in of this item. The list won't take it from a reader that has left.
+bool CCoZFile::IsBeforeList() {
+    ComPtr<IUnknown> list;
+    if (GetInternalReceiver() <= 0 || PackerReceiverGet_I(nullptr, list.Put()) != S_OK) return false;
+    if (ending_ > 0 || lastShownIn_ == stretch_) return false;
+    if (FileOutput::PackerIsBusy_I() || IsDeliveringThread(list.Get())) return false;
+    return DeliversHere() || !DeliveryLock::Guard(frameLock_, [] { return true; });
+}
+
 // The middle of the one behind what the present reader has shown.
 double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0.5) * FrameLength(); }
 
@@ -454,7 +463,8 @@ double CCoZFile::AlignIncoming(const Change& change) {
         if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
     }
     // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
-    const bool isShown = !held && (change.reopens || change.stands || awaitsTarget_) && IsOnAir() && !StandsInPause();
+    const bool isOut = (change.reopens || change.stands || awaitsTarget_ || IsInside()) && !IsBeforeList();
+    const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
     return place;
@@ -516,7 +526,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
         const bool isClosed =
             !readers_.Current() && !present.interruptedAt->isAtEnd;    // else it knows what comes next
         const double next = position + std::copysign(FrameLength(), rate_) + kMargin;
-        present.interruptedAt->position = isClosed ? std::max(next, 0.0) : position;
+        present.interruptedAt->position = isClosed && !IsBeforeList() ? std::max(next, 0.0) : position;
     }
     {
         ReadGuard hold(PropsLock());

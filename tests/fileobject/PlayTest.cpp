@@ -469,7 +469,7 @@ TEST(FilePlay, ReplacesTheTargetAtItsPosition) {
         };
         ASSERT_EQ(player.Play(), S_OK);
         player.record.WaitForEvent("EOF stop");
-        EXPECT_EQ(Numbers(player.record), Range(0, 20) + Range(isInside ? 20 : 21, 29));
+        EXPECT_EQ(Numbers(player.record), Range(0, 29)) << isInside;
     }
 }
 

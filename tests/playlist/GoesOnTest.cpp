@@ -577,6 +577,45 @@ TEST(RunningList, ShowsAFilmsLastPictureOnceThoughNewsInterruptThat) {
     }
 }
 
+TEST(RunningList, EndsAFilmWhoseNewsAPositionBehindItsLastPictureEnds) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 24));
+    std::map<int, std::function<void()>> acts;    // while this picture is shown
+    acts[9] = [&] {
+        const std::string news = "change_type=break " + Pictures(200, 249);
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    };
+    acts[205] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.4, 0), S_OK); };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "0-9 200-205 20-24");
+}
+
+// The picture that it has just then goes on to the list from a plug-in of that, and not from one of the item.
+TEST(RunningList, LosesNoPictureToAPlugInThatChangesTheFilm) {
+    for (const std::string how : {"change_type=replace", "change_type=break force_close=true in=8 out=8.2"})
+        for (const bool isOfItem : {false, true}) {
+            SCOPED_TRACE(how + (isOfItem ? ", item" : ", list"));
+            OnePass list;
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+            const auto watcher = MakeObject<FrameWatcher>([&, count = 0](IUnknown*) mutable {
+                if (++count != 6) return;
+                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(how)), S_OK);
+            });
+            const auto plugins = isOfItem ? film.As<IZPlugins>() : list.playlist.As<IZPlugins>();
+            ASSERT_EQ(plugins->PluginsAdd(watcher.Get(), 0), S_OK);
+            list.Play();
+            std::map<int, int> shown;
+            for (const Record::Entry& frame : list.record.Frames())
+                if (frame.number >= 0 && frame.number < 20 && (frame.flags & eZFF_Pause) != eZFF_Pause)
+                    ++shown[frame.number];
+            EXPECT_EQ(shown.size(), 20u) << list.Runs();
+            for (const auto& [number, times] : shown) EXPECT_EQ(times, 1) << number;
+        }
+}
+
 // The second ones wait for the opening of the first, which lasts until the film has left the air.
 TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
     std::optional<EndlessOpening> hung(std::in_place);
