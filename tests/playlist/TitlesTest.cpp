@@ -122,6 +122,7 @@ TEST_F(TitledList, AreCoveredByNews) {
     const ComPtr<IZItem> item = Title(Add(film, "out=0.8"), "a", "x");
     std::vector<std::pair<int, Calls>> changes;    // before this picture
     listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number < 0) return;    // the background behind the end
         if (Calls calls = engine->Take(); !calls.empty()) changes.emplace_back(frame.number, calls);
         if (frame.number != 5) return;
         auto interrupt = [&] { item->FileNameSet(BStr(film), u"change_type=break in=1.6 out=1.8"); };
