@@ -51,6 +51,7 @@ bool CProxyIZEvents_VB2::HasSinks() const { return audience_->HasSinks(); }
 void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
     audience_ = other.audience_;
     queue_ = std::make_shared<EventQueue>(audience_);
+    queue_->ShareEventsWindowOf(*other.queue_);
 }
 
 void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,

@@ -148,6 +148,21 @@ void EventQueue::CreateEventsWindow() {
     WakeDeliverer();
 }
 
+void EventQueue::ShareEventsWindowOf(const EventQueue& other) {
+    DelivererPtr window = other.NewWindow();
+    Hold hold(lock_);
+    window_ = std::move(window);
+}
+
+EventQueue::DelivererPtr EventQueue::NewWindow() const {
+    auto made = std::make_shared<Deliverer>();
+    Hold hold(lock_);
+    if (!window_) return nullptr;
+    made->thread = window_->thread;
+    made->messages = window_->messages;
+    return made;
+}
+
 void EventQueue::DestroyEventsWindow() {
     Hold hold(lock_);
     window_.reset();
@@ -218,9 +233,14 @@ void EventQueue::CloseQueue() {
 }
 
 void EventQueue::Stop() {
+    DelivererPtr window;
+    ComCall([&] {    // without memory for it the event thread takes over
+        window = NewWindow();
+        return S_OK;
+    });
     Hold hold(lock_);
     CloseQueue();
-    window_.reset();
+    window_ = std::move(window);
     const DelivererPtr thread = std::exchange(thread_, nullptr), busy = std::exchange(busy_, nullptr);
     queued_.notify_all();
     const auto until = std::chrono::steady_clock::now() + kMaxWait;

@@ -33,13 +33,14 @@ public:
 
     // The calling thread delivers from now on, if it has a message queue and no other thread has the window.
     void CreateEventsWindow();
-    void DestroyEventsWindow();    // the event thread takes over
+    void ShareEventsWindowOf(const EventQueue& other);    // if it has one
+    void DestroyEventsWindow();                           // the event thread takes over
 
     void Open();
     void EndWaits();    // until the next Open no sender waits
     void Close();
-    // Closes, and ends thread and window. Waits 1000 ms at most, and not at all for the calling thread. What is still
-    // queued waits for the next Open.
+    // Closes, and ends the thread. Waits 1000 ms at most for it and for the window's, and not at all for the calling
+    // thread. What is still queued waits for the next Open, and so does the window.
     void Stop();
     void Clear();
 
@@ -56,6 +57,7 @@ private:
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
 
+    DelivererPtr NewWindow() const;    // on the same thread, and not in a call; null without one
     void WakeDeliverer() REQUIRES(lock_);
     bool PostToWindow() REQUIRES(lock_);
     void OnMessage(const DelivererPtr& window, bool isClosing);
@@ -72,7 +74,7 @@ private:
 
     const std::shared_ptr<EventAudience> audience_;
     ModuleLock module_;    // the thread runs our code
-    Lock lock_;
+    mutable Lock lock_;
     std::condition_variable_any queued_;     // wakes the thread
     std::condition_variable_any settled_;    // wakes senders, and Stop
     std::vector<RecordPtr> records_ GUARDED_BY(lock_);

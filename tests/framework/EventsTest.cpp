@@ -637,6 +637,23 @@ TEST_F(Window, TheEventThreadTakesOverWhatWaits) {
     EXPECT_THAT(journal.WaitFor(1), ElementsAre("c elsewhere"));
 }
 
+TEST_F(Window, StaysWithItsSinksOverACloseAndForASuccessor) {
+    AdviseHere();
+    player->Close();
+    player->events.ClearStop();
+    const ComPtr<Player> successor = MakeObject<Player>();
+    successor->events.ShareListenersOf(player->events);
+    successor->events.ClearStop();
+    std::thread([&] {
+        player->Fire("a");
+        successor->Fire("b");
+    }).join();
+    EXPECT_TRUE(IsReadable());
+    while (MessageQueueDispatch(0) == S_OK) {
+    }
+    EXPECT_THAT(journal.Take(), ElementsAre("a here", "b here"));
+}
+
 TEST_F(Window, GoesWithTheLastSink) {
     player->events.CallbackSet(NoteCallback().Get(), 0);
     const uint32_t first = AdviseHere(), second = AdviseHere();
