@@ -161,7 +161,7 @@ std::string NameFromTarget(std::string_view target) {
 
 ComPtr<IZFFrame> MakeBlack() {
     ComPtr<IZFFrame_I> black;
-    BuildImage("black", nullptr, eZST_Default, black.Put());
+    BuildImage("black", nullptr, nullptr, eZST_Default, black.Put());
     return QueryFor<IZFFrame>(black.Get());
 }
 

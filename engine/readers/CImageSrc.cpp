@@ -84,8 +84,10 @@ HRESULT CImageSrc::Open(const Order& order) {
         if (picture_) return S_FALSE;
         opening = openings_;
     }
-    ComPtr<IZFFrame_I> picture;
-    if (HRESULT hr = Build(order, opening, &picture); FAILED(hr)) return hr;
+    ComPtr<IZFFrame_I> read, picture;
+    if (HRESULT hr = Read(order, opening, &read); FAILED(hr)) return hr;
+    HRESULT hr = BuildImage(order.target, read.Get(), &order.wanted.vidProps, order.scale, picture.Put());
+    if (FAILED(hr)) return hr;
     const Z_AV_PROPS format = FormatOf(picture.Get(), order.wanted);
     std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, order.wanted.vidProps);
     {
@@ -94,31 +96,29 @@ HRESULT CImageSrc::Open(const Order& order) {
         ++openings_;
         order_ = order;
         format_ = format;
+        read_ = std::move(read);
         picture_ = std::move(picture);
         std::swap(prepared, prepared_);
         position_ = 0;
         ++breaks_;
         restsSince_.reset();
     }
-    HRESULT hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
+    hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
     if (FAILED(hr)) Close();
     return hr;
 }
 
-// A picture is read on the pool, where a disk that doesn't answer may keep a thread for good.
-HRESULT CImageSrc::Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* picture) {
-    auto build = [](const Order& order, ComPtr<IZFFrame_I>* made) {
-        return BuildImage(order.target, &order.wanted.vidProps, order.scale, made->Put());
-    };
-    if (IsImageFileName(order.target) != ImageKind::PictureFile) return build(order, picture);
+// On the pool, where a disk that doesn't answer may keep a thread for good. Gives nothing for what is drawn.
+HRESULT CImageSrc::Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* read) {
+    if (IsImageFileName(order.target) != ImageKind::PictureFile) return S_OK;
     struct Made {
         ComPtr<IZFFrame_I> picture;
         HRESULT result = E_OUTOFMEMORY;
         std::atomic<bool> isDone{false};
     };
     const auto made = std::make_shared<Made>();
-    QueueWork([build, made, order] {
-        made->result = ComCall([&] { return build(order, &made->picture); });
+    QueueWork([made, path = order.target] {
+        made->result = ComCall([&] { return ReadPictureFile(path, made->picture.Put()); });
         made->isDone = true;
     });
     const auto limit = std::chrono::steady_clock::now() + std::chrono::milliseconds(order.openFileWait);
@@ -131,16 +131,17 @@ HRESULT CImageSrc::Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I
         if (std::chrono::steady_clock::now() >= limit) return Z_E_TIMEOUT;
         SleepMillisecond();
     }
-    *picture = std::move(made->picture);
+    *read = std::move(made->picture);
     return made->result;
 }
 
 void CImageSrc::Close() {
-    ComPtr<IZFFrame_I> picture;
+    ComPtr<IZFFrame_I> read, picture;
     std::unique_ptr<PreparedPicture> prepared;
     {
         Hold hold(lock_);
         ++openings_;
+        std::swap(read, read_);
         std::swap(picture, picture_);
         std::swap(prepared, prepared_);
     }
@@ -151,7 +152,7 @@ void CImageSrc::Close() {
 
 void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
     Order order;
-    ComPtr<IZFFrame_I> picture;
+    ComPtr<IZFFrame_I> read, picture;
     uint64_t opening;
     {
         Hold hold(lock_);
@@ -159,10 +160,11 @@ void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
         if (!picture_ || same == 1) return;
         if (same == -2) picture = picture_;    // only other sound
         order = order_;
+        read = read_;
         opening = openings_;
     }
     // What can't be made in this format goes on in the old one: the file object converts the frames too.
-    if (!picture && FAILED(BuildImage(order.target, &wanted.vidProps, order.scale, picture.Put()))) return;
+    if (!picture && FAILED(BuildImage(order.target, read.Get(), &wanted.vidProps, order.scale, picture.Put()))) return;
     const Z_AV_PROPS format = FormatOf(picture.Get(), wanted);
     std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, wanted.vidProps);
     Hold hold(lock_);

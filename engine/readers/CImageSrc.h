@@ -65,7 +65,7 @@ private:
     enum class Next { Frame, FrameLater, SameFrame, Rest };
     struct Look;
 
-    HRESULT Build(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* picture);
+    HRESULT Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* read);
     void FrameThread(ThreadControl& thread);
     bool EndFlush(ThreadControl& thread);
     bool TakeStep(Step* step);
@@ -82,6 +82,7 @@ private:
 
     Lock lock_;
     Order order_ GUARDED_BY(lock_);
+    ComPtr<IZFFrame_I> read_ GUARDED_BY(lock_);       // the file's picture, for another format
     ComPtr<IZFFrame_I> picture_ GUARDED_BY(lock_);    // null: closed
     std::unique_ptr<PreparedPicture> prepared_ GUARDED_BY(lock_);
     Z_AV_PROPS format_ GUARDED_BY(lock_){};

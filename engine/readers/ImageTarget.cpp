@@ -131,15 +131,9 @@ HRESULT BuildColorBars(const ColorBars& bars, const Z_VID_PROPS* wanted, eZScale
     return Convert(drawn.Get(), format, frame);
 }
 
-HRESULT BuildFromFile(const std::string& path, const Z_VID_PROPS* wanted, double rate, eZScaleType scale,
-                      IZFFrame_I** frame) {
-    IZFFactory* factory = GetZFFactory();
-    if (!factory) return CO_E_CLASS_CREATE_FAILED;
-    ComPtr<IZFFrame> read;
-    const HRESULT hr = factory->ZFFrameCreateFromFile(ToUtf16(path).c_str(), read.Put(), nullptr);
-    if (FAILED(hr)) return hr == Z_E_NO_ENTRY ? FILE_E_BAD_IMAGE : hr;
-    auto picture = read.As<IZFFrame_I>();
-    if (!picture) return E_NOINTERFACE;
+HRESULT BuildFromFile(IZFFrame_I* read, const Z_VID_PROPS* wanted, double rate, eZScaleType scale, IZFFrame_I** frame) {
+    ComPtr<IZFFrame_I> picture;
+    if (HRESULT hr = CloneFrame(read, picture.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
     Z_AV_PROPS props{};
     picture->FrameAVPropsGet(&props);
     Z_VID_PROPS& format = props.vidProps;
@@ -189,7 +183,17 @@ bool IsNoPictureFile(const std::string& target) {
            LookWithin(std::chrono::seconds(1), [target] { return IsSpecialFile(target); }).value_or(false);
 }
 
-HRESULT BuildImage(const std::string& target, const Z_VID_PROPS* wanted, eZScaleType scale, IZFFrame_I** frame) {
+HRESULT ReadPictureFile(const std::string& path, IZFFrame_I** picture) {
+    IZFFactory* factory = GetZFFactory();
+    if (!factory) return CO_E_CLASS_CREATE_FAILED;
+    ComPtr<IZFFrame> read;
+    const HRESULT hr = factory->ZFFrameCreateFromFile(ToUtf16(path).c_str(), read.Put(), nullptr);
+    if (FAILED(hr)) return hr == Z_E_NO_ENTRY ? FILE_E_BAD_IMAGE : hr;
+    return read->QueryInterface(IID_IZFFrame_I, reinterpret_cast<void**>(picture));
+}
+
+HRESULT BuildImage(const std::string& target, IZFFrame_I* read, const Z_VID_PROPS* wanted, eZScaleType scale,
+                   IZFFrame_I** frame) {
     *frame = nullptr;
     const double rate = wanted ? wanted->dblRate : 0;
     Z_VID_PROPS complete{};
@@ -200,8 +204,8 @@ HRESULT BuildImage(const std::string& target, const Z_VID_PROPS* wanted, eZScale
     } else {
         wanted = nullptr;
     }
+    if (read) return BuildFromFile(read, wanted, rate, scale, frame);
     if (const ColorBars* bars = FindColorBars(target)) return BuildColorBars(*bars, wanted, scale, frame);
-    if (IsImageFileName(target) == ImageKind::PictureFile) return BuildFromFile(target, wanted, rate, scale, frame);
     return BuildColour(ParseColorText(target, 0), wanted, frame);
 }
 

@@ -18,8 +18,11 @@ ImageKind IsImageFileName(std::string_view target);
 // a limit.
 bool IsNoPictureFile(const std::string& target);
 
-// The frame has a picture and no sound. `wanted`, unless null, is the format that its object would like; `scale` says
-// how a picture is fitted into it. A missing file is Z_E_NO_ENTRY, one without a picture FILE_E_BAD_IMAGE.
-HRESULT BuildImage(const std::string& target, const Z_VID_PROPS* wanted, eZScaleType scale, IZFFrame_I** frame);
+// As the file has it. A file that is missing or has no picture is FILE_E_BAD_IMAGE.
+HRESULT ReadPictureFile(const std::string& path, IZFFrame_I** picture);
+// The frame has a picture and no sound. `read`: the picture, if the target is a file; the disk isn't asked again.
+// `wanted`, unless null, is the format that its object would like; `scale` says how a picture is fitted into it.
+HRESULT BuildImage(const std::string& target, IZFFrame_I* read, const Z_VID_PROPS* wanted, eZScaleType scale,
+                   IZFFrame_I** frame);
 
 }    // namespace nolvaret

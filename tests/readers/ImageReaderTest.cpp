@@ -275,25 +275,31 @@ TEST(ImageReader, APositionOvertakesTheFrameThatWaits) {
     EXPECT_FALSE(frames[1].IsBreak());
 }
 
-// Converting a picture costs; every switch of a playlist sets the formats again.
+// Converting a picture costs, and every switch of a playlist sets the formats again. It must not ask a disk, which may
+// not answer.
 TEST(ImageReader, ANewFormatMakesANewPicture) {
     const Z_AV_PROPS first = Wanted(eZVF_PAL), second = Wanted(eZVF_HD720_50p);
-    ImageReader reader("white", "", &first);
-    auto format = reader.packer.As<IZFormat>();
-    auto picture = [&] {
-        reader.receiver->Forget();
-        const Taken frame = reader.receiver->WaitFor(1)[0];
-        int64_t id = 0;
-        frame.frame->FrameVideoIdGet_I(&id);
-        return std::pair(frame.props.vidProps.nWidth, id);
-    };
-    reader.Connect();
-    const auto before = picture();
-    format->FormatVideoSet(eZFT_Convert, &first.vidProps);
-    format->FormatAudioSet(eZFT_Convert, &first.audProps);
-    EXPECT_EQ(picture(), before);
-    format->FormatVideoSet(eZFT_Convert, &second.vidProps);
-    while (picture().first != 1280) {    // one in the old format may be on its way
+    TestFolder folder;
+    const std::string file = folder.WritePicture("a.tga", 100, 100, [](int, int) { return 0xFFFFFF; });
+    for (const std::string& target : {file, std::string("white")}) {
+        ImageReader reader(target, "img.scale='crop'", &first);
+        std::filesystem::remove(file);
+        auto format = reader.packer.As<IZFormat>();
+        auto picture = [&] {
+            reader.receiver->Forget();
+            const Taken frame = reader.receiver->WaitFor(1)[0];
+            int64_t id = 0;
+            frame.frame->FrameVideoIdGet_I(&id);
+            return std::pair(frame.props.vidProps.nWidth, id);
+        };
+        reader.Connect();
+        const auto before = picture();
+        format->FormatVideoSet(eZFT_Convert, &first.vidProps);
+        format->FormatAudioSet(eZFT_Convert, &first.audProps);
+        EXPECT_EQ(picture(), before);
+        format->FormatVideoSet(eZFT_Convert, &second.vidProps);
+        while (picture().first != 1280) {    // one in the old format may be on its way
+        }
     }
 }
 
