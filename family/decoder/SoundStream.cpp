@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "audio/ChannelMaps.h"
 #include "audio/SampleRows.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/VideoReader.h"
@@ -29,20 +30,15 @@ AVSampleFormat FormatFor(const Z_AUD_PROPS& format) {
     }
 }
 
-// The layout of that many channels, and where the number fits the very one of `source`, so that nothing is mixed.
-struct Layout {
-    Layout(const AVChannelLayout& source, int channels) {
-        if (source.nb_channels == channels && source.order != AV_CHANNEL_ORDER_UNSPEC)
-            av_channel_layout_copy(&value, &source);
-        else
-            av_channel_layout_default(&value, channels);
-    }
-    ~Layout() { av_channel_layout_uninit(&value); }
-    Layout(const Layout&) = delete;
-    Layout& operator=(const Layout&) = delete;
-
-    AVChannelLayout value{};
-};
+// Without this, FFmpeg lowers everything so that the sum can't clip.
+void FoldFully(SwrContext* resampler, int channels, int target) {
+    std::vector<double> matrix(size_t(target) * channels);
+    const auto add = [&](int from, int to) { matrix[size_t(to) * channels + from] = 1; };
+    for (int c = 0; c < std::min(channels, target); ++c) add(c, c);
+    if (channels == 1) add(0, 1);
+    FoldChannels(channels, target, add);
+    swr_set_matrix(resampler, matrix.data(), channels);
+}
 
 }    // namespace
 
@@ -145,12 +141,16 @@ bool SoundStream::Configure(const AVFrame& frame) {
     if (frame.format == fromFormat_ && frame.sample_rate == fromRate_ && channels == fromChannels_) return true;
     resampler_.reset();
     fromFormat_ = AV_SAMPLE_FMT_NONE;
-    Layout from(frame.ch_layout, channels), to(frame.ch_layout, format_.nChannels);
+    AVChannelLayout from{}, to{};
+    av_channel_layout_default(&from, channels);
+    av_channel_layout_default(&to, format_.nChannels);
     SwrContext* made = nullptr;
-    const int error = swr_alloc_set_opts2(&made, &to.value, FormatFor(format_), format_.nSamplesPerSec, &from.value,
+    const int error = swr_alloc_set_opts2(&made, &to, FormatFor(format_), format_.nSamplesPerSec, &from,
                                           AVSampleFormat(frame.format), frame.sample_rate, 0, nullptr);
     resampler_.reset(made);
-    if (error < 0 || swr_init(made) < 0) return false;
+    if (error < 0) return false;
+    if (channels != format_.nChannels) FoldFully(made, channels, format_.nChannels);
+    if (swr_init(made) < 0) return false;
     fromFormat_ = AVSampleFormat(frame.format);
     fromRate_ = frame.sample_rate;
     fromChannels_ = channels;

@@ -92,6 +92,38 @@ TEST(Media, ChosenTracksLieSideBySide) {
     }
 }
 
+// As where a programme in 5.1 follows adverts in stereo.
+TEST(Media, ItsSoundIsFoldedInFullWhereItGetsMoreChannels) {
+    const auto film = [](int channels, const std::string& codec) {
+        const std::string name = codec + std::to_string(channels) + ".ts";
+        return ReadWholeFile(
+            MakeClip({.name = name, .frames = 50, .channels = channels, .sound = "-strict -2 -c:a " + codec}));
+    };
+    const struct {
+        const char* codec;
+        int first, then;
+        std::vector<int> loudest;
+        int tolerance;
+    } cases[] = {
+        {"s302m", 2, 4, {6000 + 9000 + 10500, 7500 + 9000 + 10500}, 0},
+        {"s302m", 2, 6, {INT16_MAX, INT16_MAX}, 0},    // clipped
+        {"s302m", 4, 2, {6000, 7500, 0, 0}, 0},
+        {"mp2", 2, 1, {7400, 7400}, 600},    // whose corners overshoot
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.first) + c.codec + std::to_string(c.then));
+        Player player(MakeFile("joined.ts", film(c.first, c.codec) + film(c.then, c.codec)));
+        player.receiver->keepsSound = true;
+        player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        std::vector<int> loudest(c.first);
+        for (size_t i = sound.size() / 8 * 5 / c.first * c.first; i < sound.size(); ++i)
+            loudest[i % c.first] = std::max<int>(loudest[i % c.first], sound[i]);
+        for (int channel = 0; channel < c.first; ++channel)
+            EXPECT_NEAR(loudest[channel], c.loudest[channel], c.tolerance) << channel;
+    }
+}
+
 TEST(Media, AnotherTrackIsHeardAtOnce) {
     const std::string film = MakeClip({.name = "languages.mkv",
                                        .channels = 2,
