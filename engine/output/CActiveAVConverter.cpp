@@ -278,6 +278,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         feeder->WaitTaken();
     }
     feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
+    if (StartsStretch(input.time.eFFlags)) captions_.Clear();    // what is left belongs to another film
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;
     if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
@@ -481,6 +482,7 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
     if (std::exchange(wasConverted_, false)) {
         Finish();
         feeder->WaitShown();
+        captions_.Clear();
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     }
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();

@@ -127,6 +127,23 @@ TEST(ConverterCaptions, EachComesOnceWhateverTheRate) {
     }
 }
 
+TEST(ConverterCaptions, WhatIsLeftEndsWithItsFilm) {
+    for (const bool passesOn : {false, true}) {
+        SCOPED_TRACE(passesOn);
+        const Z_VID_PROPS wanted = Video(12.5, eZI_Progressive, 128, 64);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(wanted);
+        Source first(Video(25)), between(wanted), last(Video(25));
+        for (int i = 0; i < 8; ++i) player->Put(WithCaptions(first, {'a', 'a', 0x80, 0x80}).Get());
+        if (passesOn) player->Put(between.Next().Get());
+        for (int i = 0; i < 8; ++i) player->Put(WithCaptions(last, {'b', 'b', 0x80, 0x80}).Get());
+        std::string seen;
+        for (const Sent& sent : player->WaitFor(0)) seen += CaptionsOf(sent.frame.Get()).substr(0, 1);
+        EXPECT_EQ(seen, "aaaabbbb");
+    }
+}
+
 // At 60 pictures a second each brings the pair of one field, and the other one is empty.
 TEST(ConverterCaptions, ArriveWithTheirPictureAtEachRate) {
     for (double rate : {25.0, 30000.0 / 1001, 60000.0 / 1001}) {
