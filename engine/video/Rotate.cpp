@@ -23,7 +23,7 @@ public:
             if (exchangeSides) std::swap(plane.rowBytes, plane.height);
             widest = std::max(widest, plane.rowBytes);
         }
-        pitch = RoundUp(widest);
+        pitch = RoundUp(widest) * int(shape.size);
         for (int i = 0; i < count; ++i) {
             ImagePlane& plane = samples.planes[i];
             blocks_[i].reset(new uint8_t[size_t(pitch) * (plane.height + 2 * kBlock)]);
@@ -73,23 +73,26 @@ HRESULT Load(const SampleReader& source, int count, const OwnPlanes& to) {
 }
 
 // A picture is turned right by reading its rows from below, and left by writing the columns from below.
-HRESULT TurnPlane(const ImagePlane& source, const ImagePlane& target, bool left) {
+HRESULT TurnPlane(const ImagePlane& source, const ImagePlane& target, SampleSize size, bool left) {
+    const PlaneLoops& loops = size == SampleSize::Word ? FastPlanes().words : FastPlanes().bytes;
     const ImagePlane from = left ? source : UpsideDown(source), to = left ? UpsideDown(target) : target;
     return ForRows(RoundUp(source.height), [&](int begin, int end) {
-        FastPlanes().bytes.transpose({from.data + from.pitch * begin, from.pitch}, {to.data + begin, to.pitch},
-                                     RoundUp(source.rowBytes), end - begin);
+        loops.transpose({from.data + from.pitch * begin, from.pitch}, {to.data + begin * int(size), to.pitch},
+                        RoundUp(source.rowBytes), end - begin);
     });
 }
 
 HRESULT Turn(const ImageView& source, const ImageView& target, bool left) {
     const PixelFamily family = FamilyOf(source.format);
-    const SampleReader reader(source, family);
-    const int count = family == PixelFamily::Yuv ? 3 : 4;
+    const SampleSize size = HasTenBits(source.format) ? SampleSize::Word : SampleSize::Byte;
+    const SampleReader reader(source, family, kMatrix601, size);
+    const int count = family == PixelFamily::Yuv || size == SampleSize::Word ? 3 : 4;
     const OwnPlanes straight(reader.Planes(), count, false);
     OwnPlanes turned(reader.Planes(), count, true);
     if (HRESULT hr = Load(reader, count, straight); FAILED(hr)) return hr;
     for (int i = 0; i < count; ++i)
-        if (HRESULT hr = TurnPlane(straight.samples.planes[i], turned.samples.planes[i], left); FAILED(hr)) return hr;
+        if (HRESULT hr = TurnPlane(straight.samples.planes[i], turned.samples.planes[i], size, left); FAILED(hr))
+            return hr;
 
     turned.samples.field = -1;
     if (source.field >= 0) turned.samples.columnField = left ? source.field : 1 - source.field;
@@ -101,7 +104,7 @@ HRESULT Turn(const ImageView& source, const ImageView& target, bool left) {
 
 bool CanRotate(eZFCC format) {
     const PixelFamily family = FamilyOf(format);
-    return (family == PixelFamily::Yuv || family == PixelFamily::Rgb) && format != eZFCC_v210 && format != eZFCC_r210;
+    return family == PixelFamily::Yuv || family == PixelFamily::Rgb;
 }
 
 HRESULT RotateImage(const ImageView& source, const ImageView& target, bool left) {

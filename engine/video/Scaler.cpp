@@ -100,7 +100,7 @@ Scaler::Scaler(const ImageView& source, const ImageView& target, Resampling how,
 }
 
 Scaler::Scaler(const SamplePlanes& source, const ImageView& target, Resampling how) : source_(source), target_(target) {
-    PlanPlanes(CountPlanes(source.family, true), how, Lines::Sharp);
+    PlanPlanes(CountPlanes(source.family, source.size == SampleSize::Byte), how, Lines::Sharp);
 }
 
 void Scaler::PlanPlanes(int count, Resampling how, Lines lines) {

@@ -290,7 +290,8 @@ TEST(FitPicture, TenBitsStayTenBits) {
 }
 
 TEST(RotateImage, TurnsThePictureAsItIsSeen) {
-    for (eZFCC format : {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YVYU, eZFCC_I420, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32})
+    for (eZFCC format :
+         {eZFCC_UYVY, eZFCC_HDYC, eZFCC_YVYU, eZFCC_I420, eZFCC_NV12, eZFCC_RGB24, eZFCC_RGB32, eZFCC_v210, eZFCC_r210})
         for (eZInterlace interlace : {eZI_Progressive, eZI_Field1First}) {
             TestPicture source(format, 96, 64, interlace), right(format, 64, 96, interlace), left = right;
             PaintQuarters(source.View());
@@ -300,8 +301,6 @@ TEST(RotateImage, TurnsThePictureAsItIsSeen) {
             EXPECT_EQ(Quarters(right), "BRWG") << Name(format) << ", " << interlace;
             EXPECT_EQ(Quarters(left), "GWRB") << Name(format) << ", " << interlace;
         }
-    TestPicture v210(eZFCC_v210, 96, 64), turned(eZFCC_v210, 64, 96);
-    EXPECT_EQ(RotateImage(v210.View(), turned.View(), true), E_NOTIMPL);
 }
 
 TEST(RotateImage, FourTurnsGiveThePictureBack) {
@@ -314,6 +313,15 @@ TEST(RotateImage, FourTurnsGiveThePictureBack) {
         ASSERT_EQ(RotateImage(turned.View(), upright.View(), true), S_OK);
         const size_t step = format == eZFCC_UYVY ? 2 : 1;    // the brightness
         for (size_t i = step - 1; i < source.bytes.size(); i += step) ASSERT_EQ(upright.bytes[i], source.bytes[i]) << i;
+    }
+}
+
+TEST(RotateImage, KeepsTenBits) {
+    for (eZFCC format : {eZFCC_v210, eZFCC_r210}) {
+        const TestPicture source = Ramp(format, 130, 74, eZI_Progressive, 101), turned(format, 74, 130);
+        ASSERT_EQ(RotateImage(source.View(), turned.View(), false), S_OK);
+        for (int y = 0; y < 130; ++y)
+            for (int x : {0, 1, 73}) ASSERT_EQ(TenBits(turned, x, y).Get(), 101 + y) << x << ", " << y;
     }
 }
 
