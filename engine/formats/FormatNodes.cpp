@@ -104,11 +104,8 @@ HRESULT VideoPropsFromNode(const XMLNodePtr& node, Z_VID_PROPS* props, bool skip
         props->fccType = static_cast<eZFCC>(ParsePixelFormatName(text));
     VideoPropsFromNodeFull(node, props);
     Read3DFormat(node, props);
-    eZ3DFormat packing = props->e3DFormat;
     props->nRowBytes = 0;
     NormalizeVideoProps(props);
-    // No standard format is automatic or tiled, so the table would take these away.
-    if (packing == eZ3D_Auto || packing == eZ3D_Tile) props->e3DFormat = packing;
     return S_OK;
 }
 

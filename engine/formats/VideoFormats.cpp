@@ -130,29 +130,28 @@ eZVideoFormat DetectFamily(const Z_VID_PROPS& props, bool exact) {
     return eZVF_Custom;
 }
 
-// A picture of twice the usual size holds one for each eye.
-eZVideoFormat Detect3D(const Z_VID_PROPS& props) {
+// A 3D picture may hold a whole one for each eye. Its size alone doesn't tell: a video wall has the same.
+eZVideoFormat DetectWholeEyes(const Z_VID_PROPS& props, bool exact) {
     Z_VID_PROPS eye = props;
     eye.e3DFormat = eZ3D_None;
-    int32_t packing = 0;
-    if (props.nHeight >= 1440 && props.nWidth <= 2048) {
-        eye.nHeight /= 2;
-        packing = eZ3D_FullTopAndBottom;
-    } else if (props.nWidth >= 2560 && LineCount(props.nHeight) <= 1080 &&
-               props.nRowBytes < 2 * static_cast<int64_t>(GetFourCCRowBytes(props.fccType, props.nWidth))) {
+    if (props.e3DFormat & eZ3D_SideBySide)
         eye.nWidth /= 2;
-        packing = eZ3D_SideBySide;
-    } else {
+    else if (props.e3DFormat & eZ3D_TopAndBottom)
+        eye.nHeight /= 2;
+    else
         return eZVF_Custom;
-    }
-    eZVideoFormat found = DetectVideoFormat(&eye, false);
-    return found == eZVF_Custom || (found & k3DHalves) ? eZVF_Custom : Add3D(found, packing);
+    const eZVideoFormat found = DetectFamily(eye, exact);
+    return found == eZVF_Custom ? eZVF_Custom : Add3D(found, props.e3DFormat & k3DBits);
 }
 
 // The standard format `table` with everything that the record itself says.
 void KeepOwnValues(const Z_VID_PROPS& props, Z_VID_PROPS* table) {
-    if (props.dblRate != 0 && props.nWidth != 0 && props.nHeight != 0)
-        table->eVideoFormat = DetectVideoFormat(&props, false);
+    if (props.e3DFormat != eZ3D_None) table->e3DFormat = props.e3DFormat;
+    if (props.dblRate != 0 && props.nWidth != 0 && props.nHeight != 0) {
+        Z_VID_PROPS whole = props;
+        whole.e3DFormat = table->e3DFormat;
+        table->eVideoFormat = DetectVideoFormat(&whole, false);
+    }
     if (props.nWidth != 0) {
         table->nWidth = props.nWidth;
         table->nRowBytes = GetFourCCRowBytes(table->fccType, props.nWidth);
@@ -264,7 +263,7 @@ eZVideoFormat DetectVideoFormat(const Z_VID_PROPS* props, bool exact) {
     if (!props) return eZVF_Custom;
     if (eZVideoFormat found = DetectSd(*props, exact)) return found;
     if (eZVideoFormat found = DetectFamily(*props, exact)) return found;
-    return Detect3D(*props);
+    return DetectWholeEyes(*props, exact);
 }
 
 eZVideoFormat NormalizeVideoProps(Z_VID_PROPS* props, bool force) {

@@ -18,6 +18,11 @@ Z_VID_PROPS Custom(int width, int height, double rate, eZFCC fcc = eZFCC_UYVY, e
     return props;
 }
 
+Z_VID_PROPS In3D(Z_VID_PROPS props, eZ3DFormat packing) {
+    props.e3DFormat = packing;
+    return props;
+}
+
 Z_VID_PROPS OnlyFormat(eZVideoFormat format, eZInterlace interlace = eZI_Default) {
     Z_VID_PROPS props{};
     props.eVideoFormat = format;
@@ -89,20 +94,34 @@ TEST(VideoFormats, DetectsOtherPictures) {
         {"25 progressive", Custom(1920, 1080, 25, eZFCC_UYVY, eZI_Progressive), true, eZVF_HD1080_25p},
         {"UHD 25 is progressive", Custom(3840, 2160, 25), true, eZVF_4K_UHD_25p},
         {"2K has no blanking", Custom(2048, 1081, 25), false, eZVF_Custom},
-        {"double height", Custom(1920, 2160, 25), true, 0x140E},
-        {"double width", Custom(3840, 1080, 25, eZFCC_HDYC), true, 0x20E},
-        {"double width, no pixel format", Custom(3840, 1080, 25, eZFCC_Default), true, eZVF_Custom},
+        {"a wide wall", Custom(3840, 1080, 25), true, eZVF_Custom},
+        {"a high wall", Custom(1920, 2160, 25), true, eZVF_Custom},
+        {"eyes of half their width", In3D(Custom(1280, 720, 50), eZ3D_SideBySide), true, eZVF_3D_SbS_720_50p},
+        {"eyes of half their height", In3D(Custom(1280, 720, 50), eZ3D_TopAndBottom), true, eZVF_3D_TnB_720_50p},
+        {"whole eyes beside each other", In3D(Custom(3840, 1080, 25), eZ3D_FullSideBySide), true,
+         eZVF_3D_Full_SbS_1080_50i},
+        {"whole eyes, one below", In3D(Custom(1920, 2160, 25), eZ3D_FullTopAndBottom), true, eZVF_3D_Full_TnB_1080_50i},
         {"no such rate", Custom(1920, 1080, 12.5), false, eZVF_Custom},
         {"largest negative height", Custom(720, INT32_MIN, 25), false, eZVF_Custom},
     };
     for (auto& c : cases) EXPECT_EQ(DetectVideoFormat(&c.props, c.exact), c.want) << c.what;
+}
 
-    Z_VID_PROPS wide = Custom(3840, 1080, 25, eZFCC_HDYC);
-    wide.nRowBytes = 7680;
-    EXPECT_EQ(DetectVideoFormat(&wide, true), 0x20E);
-    Z_VID_PROPS eyes = Custom(1280, 720, 50);
-    eyes.e3DFormat = eZ3D_TopAndBottom;
-    EXPECT_EQ(DetectVideoFormat(&eyes, true), eZVF_3D_TnB_720_50p);
+// However often a record is normalised.
+TEST(VideoFormats, OnlyTheRecordSaysThatAPictureIs3D) {
+    const struct {
+        const char* what;
+        Z_VID_PROPS props;
+        eZ3DFormat want;
+    } cases[] = {{"a wall", Custom(3840, 1080, 25), eZ3D_None},
+                 {"both eyes", In3D(Custom(3840, 1080, 25), eZ3D_FullSideBySide), eZ3D_FullSideBySide},
+                 {"in UHD", In3D(Custom(3840, 2160, 25), eZ3D_SideBySide), eZ3D_SideBySide},
+                 {"by the format's name", OnlyFormat(eZVF_3D_Full_TnB_720_50p), eZ3D_FullTopAndBottom}};
+    for (const auto& c : cases) {
+        Z_VID_PROPS props = c.props;
+        for (int i = 0; i < 3; ++i) NormalizeVideoProps(&props);
+        EXPECT_EQ(props.e3DFormat, c.want) << c.what;
+    }
 }
 
 TEST(VideoFormats, NormalisesACustomRecord) {
