@@ -33,7 +33,12 @@ bool HasMoreThanEightBits(const AVFrame& picture) {
     return format && format->comp[0].depth > 8;
 }
 
-bool IsFullRange(const AVFrame& picture) { return picture.color_range == AVCOL_RANGE_JPEG; }
+// Grey pictures come from cameras and scanners, which use all values, and few say so.
+bool IsFullRange(const AVFrame& picture) {
+    if (picture.color_range != AVCOL_RANGE_UNSPECIFIED) return picture.color_range == AVCOL_RANGE_JPEG;
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(picture.format));
+    return format && format->nb_components <= 2;
+}
 
 YuvMatrix MatrixOfSize(int rows) { return IsHd(rows) ? kMatrix709 : kMatrix601; }
 

@@ -139,6 +139,25 @@ TEST(PictureConverter, EveryLayoutGivesTheSameColour) {
     }
 }
 
+TEST(PictureConverter, GreyUsesAllValuesUnlessItSaysOtherwise) {
+    const struct {
+        AVPixelFormat format;
+        int bits;
+        AVColorRange range;
+        int value, want;
+    } cases[] = {{AV_PIX_FMT_GRAY8, 8, AVCOL_RANGE_UNSPECIFIED, 255, 235},
+                 {AV_PIX_FMT_GRAY10, 10, AVCOL_RANGE_UNSPECIFIED, 0, 16},
+                 {AV_PIX_FMT_GRAY8, 8, AVCOL_RANGE_MPEG, 235, 235},
+                 {AV_PIX_FMT_YUV420P, 8, AVCOL_RANGE_UNSPECIFIED, 235, 235}};
+    for (const auto& c : cases) {
+        PicturePtr picture = MakeDecoded(c.format, 64, 32);
+        picture->color_range = c.range;
+        for (int row = 0; row < 32; ++row) FillPlane(*picture, 0, row, 64, c.value, c.bits);
+        Z_VID_PROPS format;
+        EXPECT_NEAR(Convert(*picture, eZFCC_Default, &format)[1], c.want, 1) << av_get_pix_fmt_name(c.format);
+    }
+}
+
 TEST(PictureConverter, GivesTheMatrixOfTheFrameWhateverTheFileHas) {
     constexpr Colour kRed709{63, 102, 240}, kRed2020{74, 97, 240};
     struct {
