@@ -49,8 +49,9 @@ void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
 ePlayPhase CCoZFile::Phase() {
     const eZState state = GetState();
     const ComPtr<IZPacker_I> reader = readers_.Current();
+    const bool makesRoom = !reader && closingReaders_ > 0;    // for the next one: a client may still have its frame
     if (!reader || state < eZS_Stopped)
-        return readers_.IsOpening() ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
+        return readers_.IsOpening() || makesRoom ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
     if (state == eZS_Stopped) return ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.

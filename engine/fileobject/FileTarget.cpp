@@ -191,7 +191,10 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
-    if (ComPtr<IZPacker_I> current = leaves ? readers_.TakeCurrent() : nullptr) CloseReader(current.Get());
+    if (leaves) {
+        Draining makesRoom(*this, Draining::OneReader);
+        if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
+    }
 
     change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
     change.isBeside = change.opens && (plays || !IsQueued(type));

@@ -1,6 +1,9 @@
 // Whether a file object knows if frames can still come, and gives them again once a client has asked for more.
 #include <gmock/gmock.h>
 
+#include <future>
+#include <thread>
+
 #include "tests/fileobject/FileTools.h"
 
 using namespace nolvaret;
@@ -119,6 +122,29 @@ TEST(FilePhase, AFileThatWasClosedByForceStartsAgain) {
         EXPECT_EQ(player.Play(), S_OK);
         player.record.WaitForFrames(30);
     }
+}
+
+// Or its list would leave it.
+TEST(FilePhase, AFilmThatMakesRoomForAnotherHasntFailed) {
+    TestFile player;
+    player.Load(TwentyFrames());
+    std::future<HRESULT> change;
+    ePlayPhase phase = ePP_Running;
+    struct Busy : Plugin {
+        explicit Busy(std::function<void()> onFrame) : Plugin(Frames), onFrame(std::move(onFrame)) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown*, IUnknown**) override { return onFrame(), S_OK; }
+        std::function<void()> onFrame;
+    };
+    const auto busy = MakeObject<Busy>([&] {
+        if (change.valid()) return;
+        change = std::async(std::launch::async, [&] { return player.Load(TwentyFrames(), "force_close=true"); });
+        while ((phase = player.Phase()) == ePP_Running) std::this_thread::yield();
+    });
+    player.object.As<IZPlugins>()->PluginsAdd(busy.Get());
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(change.get(), S_OK);
+    EXPECT_EQ(phase, ePP_Opening);
 }
 
 // Their pictures are no second eye of those before.
