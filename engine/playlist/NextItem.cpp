@@ -332,6 +332,7 @@ bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
 
 Item NextItem::FindFollowing(const Item& item) const {
     if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
+    if (!item) return nullptr;    // the list was closed meanwhile
     const Item next = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
     return unscheduled ? unscheduled : next;
