@@ -30,13 +30,14 @@ AVSampleFormat FormatFor(const Z_AUD_PROPS& format) {
     }
 }
 
-// Without this, FFmpeg lowers everything so that the sum can't clip.
+// Without this, FFmpeg lowers everything so that the sum can't clip. Mono becomes the mean of what stereo would be.
 void FoldFully(SwrContext* resampler, int channels, int target) {
     std::vector<double> matrix(size_t(target) * channels);
-    const auto add = [&](int from, int to) { matrix[size_t(to) * channels + from] = 1; };
-    for (int c = 0; c < std::min(channels, target); ++c) add(c, c);
+    const int sums = std::max(target, 2);
+    const auto add = [&](int from, int to) { matrix[size_t(to % target) * channels + from] += target == 1 ? 0.5 : 1; };
+    for (int c = 0; c < std::min(channels, sums); ++c) add(c, c);
     if (channels == 1) add(0, 1);
-    FoldChannels(channels, target, add);
+    FoldChannels(channels, sums, add);
     swr_set_matrix(resampler, matrix.data(), channels);
 }
 

@@ -109,6 +109,7 @@ TEST(Media, ItsSoundIsFoldedInFullWhereItGetsMoreChannels) {
         {"s302m", 2, 6, {INT16_MAX, INT16_MAX}, 0},    // clipped
         {"s302m", 4, 2, {6000, 7500, 0, 0}, 0},
         {"mp2", 2, 1, {7400, 7400}, 600},    // whose corners overshoot
+        {"mp2", 1, 2, {8300}, 600},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::to_string(c.first) + c.codec + std::to_string(c.then));
