@@ -890,21 +890,23 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
                                     const XMLParse::XMLNodePtr& params) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     // All that takes time or may fail comes first: what is on air stays there meanwhile.
-    const bool keepItems = GetNodeAttribute(params, "add", false);
+    const bool onlyAdds = GetNodeAttribute(params, "add", false);
+    params->RemoveAttribute("add");    // the lists inside it come whole
     ListContent content(list_);
-    if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
+    if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     // From here on the old list goes, so the new one has to come.
-    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, keepItems); });
+    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, onlyAdds); });
     if (FAILED(begun)) return begun;
-    CallToTheEnd([&] { return LoadSettings(document); });
+    if (!onlyAdds) CallToTheEnd([&] { return LoadSettings(document, basePath); });
     const HRESULT put = content.PutIntoList();
-    if (FAILED(put)) return put;
-    const HRESULT ended = CallToTheEnd([&] { return EndLoad(document, basePath, params); });
-    return ended == S_OK ? put : ended;
+    const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule");
+    if (FAILED(put) || !tasks) return put;
+    const HRESULT scheduled = CallToTheEnd([&] { return list_.document.SchedulerLoadTask(tasks, params, onlyAdds); });
+    return scheduled == S_OK ? put : scheduled;
 }
 
-HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document) {
+HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath) {
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
     if (document->IsNamed("playlist")) {    // a nested list
@@ -915,19 +917,12 @@ HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document) {
     }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);
-    return S_OK;
-}
-
-// S_FALSE: the time of a task can't be read.
-HRESULT CCoZPlaylist::EndLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath,
-                              const XMLParse::XMLNodePtr& params) {
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (!basePath.empty() && ReadOption(Tree(), output_options::kChecksums, "object"))
         WriteOption(Tree(), output_options::kChecksumPath, basePath, "object");
     else
         Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
-    const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule");
-    return tasks ? list_.document.SchedulerLoadTask(tasks, params) : S_OK;
+    return S_OK;
 }
 
 }    // namespace nolvaret

@@ -190,9 +190,7 @@ private:
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems);
-    HRESULT LoadSettings(const XMLParse::XMLNodePtr& document);
-    HRESULT EndLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath,
-                    const XMLParse::XMLNodePtr& params);
+    HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath);
 
     PlaylistParts list_{*this, ObjectLock()};
     ContainerLink container_;

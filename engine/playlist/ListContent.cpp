@@ -23,10 +23,9 @@ bool IsEmptyList(const XMLNodePtr& document) {
 
 }    // namespace
 
-HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params) {
+HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params, bool onlyItems) {
     const XMLNodePtr background = XMLParse::GetNode(document, "background");
-    if (background && !GetNodeAttribute(params, "add", false))
-        ReadBackground(background->GetChildByIndexFiltered(0), params);
+    if (background && !onlyItems) ReadBackground(background->GetChildByIndexFiltered(0), params);
 
     // An item alone is a list too.
     const char* const alone[] = {"file", "live", "command"};

@@ -16,7 +16,8 @@ public:
     explicit ListContent(PlaylistParts& list) : list_(list) {}
 
     // Takes the items out of the document. One that can't be made is left out. E_INVALIDARG: the document is no list.
-    HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params);
+    // `onlyItems`: the list keeps its own background.
+    HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params, bool onlyItems);
     bool HasItems() const { return !items_.empty(); }
 
     // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last

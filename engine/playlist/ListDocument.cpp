@@ -15,6 +15,7 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "packer/TargetOptions.h"
+#include "platform/system/CallToTheEnd.h"
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListContent.h"
@@ -126,24 +127,29 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
     if (HRESULT hr = XMLParse::ParseDocument(document, list.text); FAILED(hr)) return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
     ListContent content(list_);
-    if (HRESULT hr = content.Read(document, params); FAILED(hr)) return hr;
+    if (HRESULT hr = content.Read(document, params, true); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
     if (HRESULT hr = replaces ? list_.editor.RemoveAll() : S_OK; FAILED(hr)) return hr;
     if (!path.empty()) list_.owner.SetListName(path);
     return content.PutIntoList(index, last);
 }
 
-HRESULT ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params) {
-    list_.scheduler.RemoveTasks(0, INT32_MAX);
+HRESULT ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params, bool onlyAdds) {
+    std::vector<Item> tasks;
     ItemLoading loading;
     for (const XMLNodePtr& element : schedule->GetChildren()) {
         if (element->IsText()) continue;
         const std::string name = element->GetName();
         const bool isLive = element->FindNameInList({"command", "file", "playlist"}) < 0;
         const Item task = LoadItemObject(element, isLive ? "live" : name, params, list_.owner.Identity(), &loading);
-        const ItemStartTime::Value start = task ? task->StartTime().Get() : ItemStartTime::Value{};
-        if (start.type == eZST_Specified) list_.scheduler.SchedulerAddEntry(task.Get(), {StartTime::Task, start.time});
+        if (task && task->StartTime().Get().type == eZST_Specified) tasks.push_back(task);
     }
+    if (!onlyAdds) list_.scheduler.RemoveTasks(0, INT32_MAX);
+    for (const Item& task : tasks)
+        CallToTheEnd([&] {
+            list_.scheduler.SchedulerAddEntry(task.Get(), {StartTime::Task, task->StartTime().Get().time});
+            return S_OK;
+        });
     return loading.hasUnknownTime ? S_FALSE : S_OK;
 }
 

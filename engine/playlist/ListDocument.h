@@ -31,9 +31,9 @@ public:
     // Inserts the items of a document that was given as a target. PLAYLIST_E_NOTHING_IN_IT: it has none. `replaces`:
     // see ListEditor::PlaylistAdd.
     HRESULT AddItemsOf(const PlaylistText& list, int32_t* index, ItemList::Item* last, bool replaces);
-    // The children of `schedule` replace the list's tasks. No document is saved with them. S_FALSE:
+    // The children of `schedule` replace the list's tasks, or come to them. No document is saved with them. S_FALSE:
     // a time can't be read, and that task is left out.
-    HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params);
+    HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params, bool onlyAdds);
 
 private:
     PlaylistParts& list_;
