@@ -1,6 +1,7 @@
 #include "audio/AudioSettings.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "audio/TrackSplit.h"
 #include "formats/FormatNodes.h"
@@ -13,17 +14,29 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
+// Those of the track's channels, and of others that a client has set.
+size_t CountPlaces(const TrackSettings& track) {
+    size_t count = kMaxAudioChannels;
+    while (count > track.inputs.size() && track.gainsDb[count - 1] == 0 && !track.mutes[count - 1]) --count;
+    return count;
+}
+
 void SaveToNode(const XMLNodePtr& node, const TrackSettings& track) {
-    const size_t channels = track.inputs.size();
+    const size_t places = CountPlaces(track);
     SetNodeAttribute(node, "source_index", track.number);
     if (size_t(track.mode) < std::size(kTrackModeNames)) SetNodeAttribute(node, "mode", kTrackModeNames[track.mode]);
+    if (track.IsAdded()) {
+        SetNodeAttribute(node, "add-to", track.addToTrack);
+        SetNodeAttribute(node, "add-gain", track.addGainDb);
+    }
     if (track.isVirtual) {
         SetNodeAttribute(node, "virtual_track_source", track.sourceTrack);
         SetNodeAttribute(node, "virtual_track_channels", FormatIntList(track.virtualChannels));
     }
     SetNodeAttribute(node, "input_channels", FormatIntList(track.inputs));
-    SetNodeAttribute(node, "gain", FormatDoubleList(std::span(track.gainsDb).first(channels)));
-    SetNodeAttribute(node, "mute", FormatIntList(std::vector<int>(track.mutes.data(), track.mutes.data() + channels)));
+    SetNodeAttribute(node, "gain", FormatDoubleList(std::span(track.gainsDb).first(places)));
+    SetNodeAttribute(node, "mute", FormatIntList(std::vector<int>(track.mutes.data(), track.mutes.data() + places)));
+    if (track.outputChannels >= 1) SetNodeAttribute(node, "channels", track.outputChannels);
     SetNodeAttribute(node, "output_channels", FormatIntList(track.order));
     SetNodeAttribute(node, "desc", track.description);
 }
@@ -39,14 +52,17 @@ TrackSettings LoadFromNode(const XMLNodePtr& node, int index) {
     track.description = GetNodeAttribute(node, "desc", "Track " + std::to_string(index));
     track.number = GetNodeAttribute(node, "source_index", 0);
     track.mode = PropsGetEnum(node, "mode", kTrackModeNames, eZAT_Enabled);
+    track.addToTrack = GetNodeAttribute(node, "add-to", -1);
+    track.addGainDb = GetNodeAttribute(node, "add-gain", 0.0);
     track.virtualChannels = ReadChannels(node, "virtual_track_channels", &track.isVirtual);
     if (track.isVirtual) track.sourceTrack = GetNodeAttribute(node, "virtual_track_source", 0);
     track.inputs = ReadChannels(node, "input_channels");
+    track.outputChannels = std::clamp(GetNodeAttribute(node, "channels", 0), 0, kMaxAudioChannels);
     track.order = ParseIntList(GetNodeAttribute(node, "output_channels", ""));
 
     const std::vector<double> gains = ParseDoubleList(GetNodeAttribute(node, "gain", ""));
     const std::vector<int> mutes = ReadChannels(node, "mute");
-    for (size_t place = 0; place < track.inputs.size(); ++place) {
+    for (size_t place = 0; place < kMaxAudioChannels; ++place) {
         if (place < gains.size()) track.gainsDb[place] = gains[place];
         track.mutes[place] = place < mutes.size() && mutes[place] > 0;
     }
@@ -58,11 +74,15 @@ TrackSettings LoadFromNode(const XMLNodePtr& node, int index) {
 void AudioSettingsToNode(const XMLNodePtr& node, const AudioSettings& settings) {
     const Z_AUD_PROPS& input = settings.input;
     AudioPropsToNode(node, &input);
-    if (settings.channelsPerTrack >= 1)
+    if (settings.channelsPerTrack != 0)
         SetNodeAttribute(node, "channels_per_track", settings.channelsPerTrack);
     else
         node->RemoveAttribute("channels_per_track");
     SetNodeAttribute(node, "track_split", SplitBitsToText(uint32_t(input.nTrackSplitBits), input.nChannels));
+    if (const uint32_t own = settings.ownSplit; own != 0)
+        SetNodeAttribute(node, "own_split", SplitBitsToText(own, std::bit_width(own)));
+    else
+        node->RemoveAttribute("own_split");
     node->RemoveNodes({"track"});
     for (const TrackSettings& track : settings.tracks) SaveToNode(XMLParse::AddNode(node, "track"), track);
 }
@@ -71,7 +91,8 @@ AudioSettings AudioSettingsFromNode(const XMLNodePtr& node) {
     AudioSettings settings;
     AudioPropsFromNode(node, &settings.input);
     settings.input.nTrackSplitBits = int32_t(ParseTrackSplit(GetNodeAttribute(node, "track_split", "")));
-    settings.channelsPerTrack = std::clamp(GetNodeAttribute(node, "channels_per_track", 0), 0, kMaxAudioChannels);
+    settings.channelsPerTrack = std::clamp(GetNodeAttribute(node, "channels_per_track", 0), -1, kMaxAudioChannels);
+    settings.ownSplit = ParseTrackSplit(GetNodeAttribute(node, "own_split", ""));
     int index = 0;
     for (const XMLNodePtr& child : node->GetChildren()) {
         if (child->IsText()) continue;

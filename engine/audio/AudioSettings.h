@@ -26,20 +26,26 @@ struct TrackSettings {
     int32_t number = -1;
     std::string description;
     eZAudioTrackMode mode = eZAT_Enabled;
+    int32_t addToTrack = -1;    // a position, in the modes that add it to another track
+    double addGainDb = 0;
 
     bool isVirtual = false;              // added by a client, where the others follow the split of the input
     int32_t sourceTrack = -1;            // of a virtual track; negative: the whole input
     std::vector<int> virtualChannels;    // counted from the source's first; empty: all of them
 
-    std::vector<int> inputs;    // the frame's channels that it takes
-    std::vector<int> order;     // for each place, the track's channel that leaves there
+    std::vector<int> inputs;       // the frame's channels that it takes
+    int32_t outputChannels = 0;    // below 1: as many as it takes
+    std::vector<int> order;        // in which its channels leave; those that it lacks for now keep their turn
     std::array<double, kMaxAudioChannels> gainsDb{};
     std::array<bool, kMaxAudioChannels> mutes{};
+
+    bool IsAdded() const { return mode == eZAT_Enabled_AddTo || mode == eZAT_Disabled_AddTo; }
 };
 
 struct AudioSettings {
     Z_AUD_PROPS input{};
-    int32_t channelsPerTrack = 0;
+    int32_t channelsPerTrack = 0;         // -1: each has its own; 0: not said
+    uint32_t ownSplit = 0;                // a client's, in place of the input's; 0: none
     std::vector<TrackSettings> tracks;    // by position
 };
 

@@ -12,7 +12,7 @@ double LimitDecibels(double db) { return std::isnan(db) ? 0 : std::clamp(db, -10
 
 double DecibelsToGain(double db) { return std::pow(10, LimitDecibels(db) / 20); }
 
-AudioTrack::AudioTrack(TrackSettings settings, int32_t outputChannels) : TrackSettings(std::move(settings)) {
+AudioTrack::AudioTrack(TrackSettings settings) : TrackSettings(std::move(settings)) {
     SetOutputChannels(outputChannels);
     for (size_t place = 0; place < gainsDb.size(); ++place) {
         gainsDb[place] = LimitDecibels(gainsDb[place]);
@@ -21,7 +21,7 @@ AudioTrack::AudioTrack(TrackSettings settings, int32_t outputChannels) : TrackSe
 }
 
 std::shared_ptr<AudioTrack> AudioTrack::Copy() const {
-    auto copy = std::make_shared<AudioTrack>(*this, outputSetting_);
+    auto copy = std::make_shared<AudioTrack>(TrackSettings(*this));
     copy->ComeBackTo(*this);
     return copy;
 }
@@ -29,9 +29,7 @@ std::shared_ptr<AudioTrack> AudioTrack::Copy() const {
 void AudioTrack::ComeBackTo(const AudioTrack& copy) {
     TrackSettings::operator=(copy);
     firstOutput = copy.firstOutput;
-    addToTrack = copy.addToTrack;
-    addGainDb = copy.addGainDb;
-    outputSetting_ = copy.outputSetting_;
+    places_ = copy.places_;
     sampleRate_ = copy.sampleRate_;
     gains_.Edit() = *copy.gains_;
     gainsBefore_.reset();
@@ -43,38 +41,44 @@ void AudioTrack::SetInputChannels(int first, int count, std::span<const int> off
     inputs.clear();
     for (int offset : offsets) inputs.push_back(int(std::min<int64_t>(int64_t(first) + offset, INT32_MAX)));
     for (int i = 0; offsets.empty() && i < count; ++i) inputs.push_back(first + i);
-    if (outputSetting_ < 1) SetOutputChannels(0);
+    if (outputChannels < 1) SetOutputChannels(0);
 }
 
 void AudioTrack::SetOutputChannels(int32_t count) {
-    outputSetting_ = count;
+    outputChannels = count;
     const int wanted = count >= 1 ? count : GetInputChannelCount();
     std::vector<int> kept;
     auto keep = [&](int channel) {
-        if (channel >= 0 && channel < wanted && std::ranges::find(kept, channel) == kept.end()) kept.push_back(channel);
+        const bool isChannel = channel >= 0 && channel < std::max(wanted, kMaxAudioChannels);
+        if (isChannel && std::ranges::find(kept, channel) == kept.end()) kept.push_back(channel);
     };
     for (int channel : order) keep(channel);
     for (int channel = 0; channel < wanted; ++channel) keep(channel);
     order = std::move(kept);
+    places_.clear();
+    std::ranges::copy_if(order, std::back_inserter(places_), [=](int channel) { return channel < wanted; });
 }
 
 int32_t AudioTrack::GetFirstInputChannel() const {
     return inputs.empty() ? -1 : std::min(std::ranges::min(inputs), kMaxAudioChannels);
 }
 
-int32_t AudioTrack::GetOutputChannels() const { return inputs.empty() ? 0 : int32_t(order.size()); }
+int32_t AudioTrack::GetOutputChannels() const { return inputs.empty() ? 0 : int32_t(places_.size()); }
 
 HRESULT AudioTrack::SetChannelPlace(int32_t channel, int32_t place) {
-    if (channel < 0 || place < 0 || size_t(place) >= order.size()) return E_INVALIDARG;
-    if (std::erase(order, channel) == 0) return Z_E_INDEX;
-    order.insert(order.begin() + place, channel);
+    if (channel < 0 || place < 0 || size_t(place) >= places_.size()) return E_INVALIDARG;
+    if (std::erase(places_, channel) == 0) return Z_E_INDEX;
+    places_.insert(places_.begin() + place, channel);
+    auto next = places_.begin();
+    for (int& other : order)
+        if (size_t(other) < places_.size()) other = *next++;    // the others keep their turn
     return S_OK;
 }
 
 HRESULT AudioTrack::GetChannelPlace(int32_t channel, int32_t* place) const {
-    const auto found = std::ranges::find(order, channel);
-    if (found == order.end()) return Z_E_INDEX;
-    *place = int32_t(found - order.begin());
+    const auto found = std::ranges::find(places_, channel);
+    if (found == places_.end()) return Z_E_INDEX;
+    *place = int32_t(found - places_.begin());
     return S_OK;
 }
 
@@ -127,8 +131,8 @@ void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interl
     sampleRate_ = format.nSamplesPerSec;
     const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
     if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken))) return;    // empty: it adds nothing
-    buffer_.SetChannelCount(outputSetting_, true);
-    buffer_.ReorderChannels(order);
+    buffer_.SetChannelCount(outputChannels, true);
+    buffer_.ReorderChannels(places_);
     buffer_.TrackMetersProcess(&gains_.Edit(), &levels_.Edit().input, &levels_.Edit().output, silent);
 }
 
@@ -136,7 +140,7 @@ void AudioTrack::GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNE
     auto give = [this](const Z_AUDIO_TRACK_LOUDNESS& levels, Z_AUDIO_TRACK_LOUDNESS* to) {
         if (!to) return;
         *to = levels;
-        to->nValidChannels = std::min(levels.nValidChannels, int32_t(order.size()));
+        to->nValidChannels = std::min(levels.nValidChannels, int32_t(places_.size()));
     };
     give(levels_->input, input);
     give(levels_->output, output);

@@ -16,14 +16,13 @@ namespace nolvaret {
 // changed by TrackList.
 class AudioTrack : public TrackSettings {
 public:
-    AudioTrack(TrackSettings settings, int32_t outputChannels);
+    explicit AudioTrack(TrackSettings settings);
 
     std::shared_ptr<AudioTrack> Copy() const;    // without its handle
     void ComeBackTo(const AudioTrack& copy);     // it keeps its own
 
     bool IsExclusive() const { return mode == eZAT_Exclusive || mode == eZAT_Mix_Exclusive; }
     bool IsDisabled() const { return mode == eZAT_Disabled || mode == eZAT_Disabled_AddTo; }    // no output of its own
-    bool IsAdded() const { return mode == eZAT_Enabled_AddTo || mode == eZAT_Disabled_AddTo; }
 
     // ---- Channels ----
 
@@ -60,16 +59,14 @@ public:
 
     void GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const;
 
-    int32_t firstOutput = -1;    // its first channel in the output; -1: not there
-    int32_t addToTrack = -1;     // a position
-    double addGainDb = 0;
+    int32_t firstOutput = -1;       // its first channel in the output; -1: not there
     bool isAttached = true;         // false once its object has dropped it
     ComPtr<IZAudioTrack> handle;    // what clients have of it; made on demand, and let go when it is dropped
 
 private:
     void StartRamp(size_t place, double seconds);
 
-    int32_t outputSetting_ = 0;
+    std::vector<int> places_;       // for each place, the channel that leaves there now
     int32_t sampleRate_ = 48000;    // of the last frame
     OnDemand<TrackGains> gains_;
     std::unique_ptr<TrackGains> gainsBefore_;    // the last frame; none if a client has set one since

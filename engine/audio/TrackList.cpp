@@ -88,7 +88,7 @@ void TrackList::UpdateAsked() {
     });
 }
 
-void TrackList::UpdateTracks() {
+void TrackList::UpdateTracks(bool applyChannelsPerTrack) {
     const std::vector<int> counts =
         SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
     const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
@@ -102,7 +102,8 @@ void TrackList::UpdateTracks() {
         TrackSettings settings;
         settings.number = number;
         settings.description = "Track " + std::to_string(number);
-        known_.push_back(std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_));
+        settings.outputChannels = channelsPerTrack_;
+        known_.push_back(std::make_shared<AudioTrack>(std::move(settings)));
     }
     const int32_t before = std::exchange(inputTracks_, wanted);
     SelectTracks();
@@ -112,7 +113,7 @@ void TrackList::UpdateTracks() {
         if (track->number >= before) track->EndRamps();
     }
     UpdateVirtualTracks(counts, wanted);
-    LayoutOutputChannels(true);
+    LayoutOutputChannels(applyChannelsPerTrack);
 }
 
 // They move along when the number of input tracks changes, and look for their channels anew.
@@ -174,7 +175,8 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     settings.isVirtual = true;
     settings.sourceTrack = source;
     settings.virtualChannels = std::move(channels);
-    const Track track = std::make_shared<AudioTrack>(std::move(settings), channelsPerTrack_);
+    settings.outputChannels = channelsPerTrack_;
+    const Track track = std::make_shared<AudioTrack>(std::move(settings));
     if (first >= 0) track->SetInputChannels(first, count, track->virtualChannels);
     known_.push_back(track);
     SelectTracks();
@@ -285,19 +287,25 @@ void TrackList::Restore(const KeptTracks& kept) {
 }
 
 AudioSettings TrackList::Save() const {
-    AudioSettings settings{input_, channelsPerTrack_, {}};
-    for (const Track& track : known_) settings.tracks.push_back(*track);
+    AudioSettings settings{input_, channelsPerTrack_, splitOverride_, {}};
+    for (const Track& track : known_) {
+        settings.tracks.push_back(*track);
+        if (channelsPerTrack_ >= 1) settings.tracks.back().outputChannels = 0;    // it has none of its own
+    }
     return settings;
 }
 
 void TrackList::Load(AudioSettings settings) {
     Clear();
     input_ = settings.input;
-    channelsPerTrack_ = settings.channelsPerTrack;
-    for (TrackSettings& track : settings.tracks)
-        known_.push_back(std::make_shared<AudioTrack>(std::move(track), channelsPerTrack_));
+    if (settings.channelsPerTrack != 0) channelsPerTrack_ = settings.channelsPerTrack;
+    if (settings.ownSplit != 0) splitOverride_ = settings.ownSplit;
+    for (TrackSettings& track : settings.tracks) {
+        if (channelsPerTrack_ >= 1) track.outputChannels = channelsPerTrack_;
+        known_.push_back(std::make_shared<AudioTrack>(std::move(track)));
+    }
     tracks_ = known_;
-    UpdateTracks();
+    UpdateTracks(false);
 }
 
 void TrackList::Clear() {

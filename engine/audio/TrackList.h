@@ -57,7 +57,7 @@ private:
     void DropIf(Test goes);
     void SelectTracks();
     void UpdateAsked();
-    void UpdateTracks();
+    void UpdateTracks(bool applyChannelsPerTrack = true);
     void UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber);
     void LayoutOutputChannels(bool applyChannelsPerTrack);
 

@@ -144,8 +144,7 @@ TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
             const XMLParse::XMLNodePtr document = Document("");
             owner->SaveAudioSettings(document);
             loaded->LoadAudioSettings(document);
-            loaded->SetInputProps({6, 48000, 16, 0x2A});
-            loaded->AudioSplitStringSet(u"2, 2, 2");
+            loaded->SetInputProps({6, 48000, 16, 0});
             for (const auto& heard : {owner, loaded})
                 EXPECT_EQ(ChannelsOf(heard->Play(CountingFrame(6))), c.channels) << c.name << ", " << channels;
             EXPECT_EQ(owner->Track(1), track);
@@ -158,6 +157,25 @@ TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
     owner->AudioSplitStringSet(u"2, 4");
     EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(6))), ElementsAre(1, 2, 3, 4, 5, 6));
     EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
+}
+
+// A mono film plays when the list is saved.
+TEST(Tracks, KeepTheOrderAndTheMutesOfChannelsThatTheInputLacks) {
+    const ComPtr<TrackOwner> owner = Owner(3), loaded = MakeObject<TrackOwner>();
+    owner->Track(0)->TrackChannelOrderSet(0, 0, 1);
+    owner->Track(0)->TrackMuteSet(2, true, 0);
+    owner->Play(CountingFrame(1));
+    const XMLParse::XMLNodePtr document = Document("");
+    owner->SaveAudioSettings(document);
+    loaded->LoadAudioSettings(document);
+    for (const auto& heard : {owner, loaded}) {
+        EXPECT_THAT(ChannelsOf(heard->Play(CountingFrame(1))), ElementsAre(1));
+        EXPECT_THAT(ChannelsOf(heard->Play(CountingFrame(3))), ElementsAre(2, 1, 0));
+        EXPECT_EQ(heard->Track(0)->TrackChannelOrderSet(0, 2, 0), S_OK);
+        EXPECT_THAT(ChannelsOf(heard->Play(CountingFrame(2))), ElementsAre(2, 1));
+        EXPECT_EQ(heard->Track(0)->TrackChannelOrderSet(0, 0, 0), S_OK);
+        EXPECT_THAT(ChannelsOf(heard->Play(CountingFrame(3))), ElementsAre(3, 1, 0));
+    }
 }
 
 TEST(Tracks, StayWithinThirtyTwoChannels) {
@@ -331,9 +349,9 @@ TEST(AudioSettings, ComeBack) {
     saved->Track(0)->TrackGainSet(1, 20, 5);
     saved->Track(1)->TrackMuteSet(0, true, 5);
     saved->Track(1)->TrackChannelOrderSet(0, 0, 1);
-    saved->Track(2)->TrackModeSet(eZAT_Enabled_AddTo, 0, -3);
     saved->Track(2)->TrackOrderSet(0);
-    AddVirtual(*saved.Get(), 1, nullptr, eZAT_Enabled);
+    saved->Track(2)->TrackModeSet(eZAT_Enabled_AddTo, 1, 20);
+    AddVirtual(*saved.Get(), 1, nullptr, eZAT_Enabled)->TrackChannelsSet(1);
     const XMLParse::XMLNodePtr document = Document("");
     saved->SaveAudioSettings(document);
     EXPECT_EQ(GetNodeAttribute(document, "audio::track_split", ""), "2, 2, 2");
@@ -344,12 +362,7 @@ TEST(AudioSettings, ComeBack) {
     Z_AV_PROPS props = PropsOfFrame(frame);
     props.audProps.nTrackSplitBits = 0x2A;
     frame->FrameAVPropsSet(&props);
-    EXPECT_THAT(ChannelsOf(loaded->Play(frame)), ElementsAre(5, 6, 1, 20, 0, 3, 3, 4));
-    eZAudioTrackMode mode{};
-    int32_t addTo = 0;
-    loaded->Track(2)->TrackModeGet(&mode, &addTo, nullptr);
-    EXPECT_EQ(mode, eZAT_Enabled_AddTo);
-    EXPECT_EQ(addTo, -1);    // isn't saved
+    EXPECT_THAT(ChannelsOf(loaded->Play(frame)), ElementsAre(5, 6, 51, 80, 0, 3, 7));
 }
 
 TEST(AudioSettings, OfABrokenDocumentAreMadeSafe) {
@@ -373,6 +386,10 @@ TEST(AudioSettings, OfABrokenDocumentAreMadeSafe) {
     }
     const ComPtr<TrackOwner> wide = MakeObject<TrackOwner>();
     wide->LoadAudioSettings(Document("<audio channels='3' channels_per_track='1000'/>"));
+    for (const char* audio : {"<audio channels='3'/>", "<audio><track channels='2'/></audio>"}) {
+        EXPECT_EQ(ChannelsOf(wide->Play(CountingFrame(3))).size(), 32u) << audio;
+        wide->LoadAudioSettings(Document(audio));    // says nothing of that, and so it stays
+    }
     EXPECT_EQ(ChannelsOf(wide->Play(CountingFrame(3))).size(), 32u);
 }
 
