@@ -835,9 +835,13 @@ HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
 HRESULT CCoZItem::FileRateSet(double rate) {
     if (IsCommand() || NeedsItemTime()) return PLAYLIST_E_NOT_ALONE;
     if (!IsPlaybackRate(rate)) return E_INVALIDARG;
-    if (std::signbit(rateFactor_.exchange(rate)) != std::signbit(rate)) Record()->cue.MarkMoved();
+    SetOwnRate(rate);
     if (ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rate);
     return S_OK;
+}
+
+void CCoZItem::SetOwnRate(double rate) {
+    if (std::signbit(rateFactor_.exchange(rate)) != std::signbit(rate)) Record()->cue.MarkMoved();
 }
 
 HRESULT CCoZItem::FileRateGet(double* rate) {

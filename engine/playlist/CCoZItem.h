@@ -240,6 +240,8 @@ private:
     bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();
 
+    void SetOwnRate(double rate);    // its list isn't told
+
     ItemCommand::Values Command() const;
     HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,

@@ -103,6 +103,10 @@ const PlayerOption kOptions[] = {
     {exchange_options::kWaitTillGet, Root},
 };
 
+// Of a nested list, beside those below "object::".
+constexpr std::string_view kSavedOptions[] = {list_options::kDynamic.path, list_options::kOnNext.path,
+                                              list_options::kSetPosTransition.path};
+
 constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
 
 // The entry itself, or all that play a nested list.
@@ -866,6 +870,7 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
         SetNodeAttribute(document, list_options::kLoop.path, ReadOption(Tree(), list_options::kLoop));
         for (const auto& edge : {list_options::kIn, list_options::kOut})
             SetNodeAttribute(document, edge.path, ReadOption(Tree(), edge));
+        for (std::string_view name : kSavedOptions) SetNodeAttribute(document, name, Tree().Get(name, ""));
         SaveOptions(document, Tree());
     }
     HRESULT copied = S_OK;
@@ -909,11 +914,15 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
 HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath) {
     std::string scaleType;
     if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
-    if (document->IsNamed("playlist")) {    // a nested list
+    // In a list's document it is a "playlist"; its own, of which copies are made, has the name of any other.
+    const bool isOfNested = document->IsNamed("playlist") || NodeAttributeExists(document, list_options::kLoop.path);
+    if (GetInternalReceiver() != 0 && isOfNested) {
         LoadOptions(document, Tree());
         WriteOption(Tree(), list_options::kLoop, GetNodeAttribute(document, list_options::kLoop.path, false));
         for (const auto& edge : {list_options::kIn, list_options::kOut})
             WriteOption(Tree(), edge, GetNodeAttribute(document, edge.path, 0.0));
+        for (std::string_view name : kSavedOptions)
+            if (std::string value; document->GetAttribute(name, &value)) Tree().Set(name, value);
     }
     LoadInputFormats(document, Formats());
     LoadAudioSettings(document);

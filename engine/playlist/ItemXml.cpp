@@ -10,6 +10,7 @@
 #include "fileobject/OwnFilm.h"
 #include "fileobject/SavedPaths.h"
 #include "foundation/Paths.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/File.h"
@@ -31,6 +32,7 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::string_view kOwnProps = "zitem_props", kBreaks = "breaks";
+constexpr std::string_view kOwnRate = "own_rate";    // among the own properties, but in documents alone
 
 // The element without start time, break time, number and breaks: a command or an object would keep them as parameters.
 XMLNodePtr WithoutEntryData(const XMLNodePtr& element) {
@@ -211,7 +213,9 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     } else {
         // Items that share an object are loaded that way again.
         SetNodeAttribute(made, "ref_id", Record()->Number());
-        CopyInto(Tree().GetPropsNode(), XMLParse::GetNode(made, kOwnProps, true));
+        const XMLNodePtr props = XMLParse::GetNode(made, kOwnProps, true);
+        CopyInto(Tree().GetPropsNode(), props);
+        if (const double rate = rateFactor_; rate != 1) SetNodeAttribute(props, kOwnRate, rate);
     }
     KeepFirstFailure(copied, SavePath(made, params, exports ? inner : nullptr));
     const bool isRelative = GetNodeAttribute(params, "relative_path", false);
@@ -251,6 +255,9 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
         ChangePicturePaths(props, GetNodeAttribute(params, "path", ""), PathFromDocument);
+        const double rate = GetNodeAttribute(props, kOwnRate, 1.0);
+        props->RemoveAttributes({kOwnRate});
+        SetOwnRate(IsPlaybackRate(rate) ? rate : 1);
         CopyInto(props, Tree().GetPropsNode());
         DeclareHalts();
     }
@@ -269,7 +276,9 @@ HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, 
 
 HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
     const HRESULT hr = LoadFromXml(document, params);
-    if (SUCCEEDED(hr)) RangeChanged();
+    if (FAILED(hr)) return hr;
+    if (const ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rateFactor_);
+    RangeChanged();
     return hr;
 }
 

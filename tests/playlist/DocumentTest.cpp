@@ -1,4 +1,7 @@
 // A list that is saved and comes back.
+#include <functional>
+#include <sstream>
+
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -29,7 +32,139 @@ std::string PathOf(TestList& list, int index) {
     return path.Utf8();
 }
 
+ComPtr<IZAudioTrack> TrackOf(IUnknown* object, int number) {
+    ComPtr<IZAudioTrack> track;
+    EXPECT_EQ(QueryFor<IZAudio>(object)->AudioTrackGetByIndex(number, nullptr, track.Put()), S_OK);
+    return track;
+}
+
+// What its interfaces tell of an item, with the breaks and the items inside it.
+std::string Describe(const ComPtr<IZItem>& item) {
+    std::ostringstream text;
+    BStr name, param;
+    if (item->ItemCommandGet(name.Put(), param.Put(), nullptr) == S_OK) text << name.Utf8() << ' ' << param.Utf8();
+    double in = 0, out = 0, rate = 0;
+    item->FileInOutGet(&in, &out, nullptr);
+    item->FileRateGet(&rate);
+    text << ' ' << in << ' ' << out << ' ' << rate;
+    ComPtr<IUnknown> inner;
+    item->ItemInnerGet(inner.Put());
+    for (const char16_t* option : {u"pause_in", u"loop", u"dynamic", u"playlist.on_next", u"object::crop"})
+        for (const auto& props : {item.As<IZProps>(), inner.As<IZProps>()})
+            if (BStr value; props && props->PropsGet(option, value.Put()) == S_OK) text << ' ' << value.Utf8();
+    ComPtr<IZAudioTrack> track;
+    const auto audio = inner.As<IZAudio>();
+    for (int number = 0; audio && audio->AudioTrackGetByIndex(number, nullptr, track.Put()) == S_OK; ++number) {
+        eZAudioTrackMode mode{};
+        int32_t target = -1, channels = 0, place = -1, mute = 0;
+        double addGain = 0, gain = 0;
+        track->TrackModeGet(&mode, &target, &addGain);
+        track->TrackChannelsGet(nullptr, nullptr, &channels);
+        track->TrackChannelOrderGet(0, 0, &place);
+        track->TrackGainGet(5, &gain);
+        track->TrackMuteGet(5, &mute);
+        text << " track " << mode << ' ' << target << ' ' << addGain << ' ' << channels << ' ' << place << ' ' << gain
+             << ' ' << mute;
+    }
+    ComPtr<IZItem> inside;
+    double time = 0;
+    const auto breaks = item.As<IZBreaks>();
+    for (int i = 0; breaks->BreaksGetByIndex(i, &time, nullptr, inside.Put()) == S_OK; ++i)
+        text << " at " << time << " {" << Describe(inside) << '}';
+    const auto list = inner.As<IZPlaylist>();
+    for (int i = 0; list && list->PlaylistGetByIndex(i, nullptr, nullptr, inside.Put()) == S_OK; ++i)
+        text << " [" << Describe(inside) << ']';
+    return text.str();
+}
+
 }    // namespace
+
+TEST(PlaylistDocument, BringsBackWhatWasSetOnAnItem) {
+    const std::string film = MakeClip({.frames = 50});
+    auto addBreak = [&](IZItem* item) {
+        ComPtr<IZItem> added;
+        EXPECT_EQ(QueryFor<IZBreaks>(item)->BreaksAdd(0.4, nullptr, BStr(film), nullptr, added.Put()), S_OK);
+        return added;
+    };
+    auto setInside = [](IZItem* item, const char16_t* option, const char16_t* value) {
+        ComPtr<IUnknown> inner;
+        item->ItemInnerGet(inner.Put());
+        inner.As<IZProps>()->PropsSet(option, value);
+    };
+    const struct {
+        const char* name;
+        bool ofNestedList;
+        std::function<void(IZItem*)> set;
+    } cases[] = {
+        {"rate", false, [](IZItem* item) { item->FileRateSet(-0.5); }},
+        {"halt", false, [](IZItem* item) { QueryFor<IZProps>(item)->PropsSet(u"pause_in", u"2"); }},
+        {"crop", false, [](IZItem* item) { QueryFor<IZProps>(item)->PropsSet(u"object::crop", u"10,0,10,0"); }},
+        {"track in another", false, [](IZItem* item) { TrackOf(item, 0)->TrackModeSet(eZAT_Enabled_AddTo, 2, -3.5); }},
+        {"channels", false, [](IZItem* item) { TrackOf(item, 0)->TrackChannelsSet(4); }},
+        {"order", false,
+         [](IZItem* item) {
+             TrackOf(item, 0)->TrackChannelsSet(3);
+             TrackOf(item, 0)->TrackChannelOrderSet(0, 0, 2);
+         }},
+        {"gain", false, [](IZItem* item) { TrackOf(item, 0)->TrackGainSet(-1, -6, 0); }},
+        {"mute", false, [](IZItem* item) { TrackOf(item, 0)->TrackMuteSet(-1, true, 0); }},
+        {"break", false, [&](IZItem* item) { addBreak(item)->FileRateSet(2); }},
+        {"nested list", true, [&](IZItem* item) { QueryFor<IZPlaylist>(item)->PlaylistAdd(nullptr, u"red"); }},
+        {"its rate", true, [](IZItem* item) { item->FileRateSet(0.5); }},
+        {"its loop", true, [](IZItem* item) { QueryFor<IZProps>(item)->PropsSet(u"loop", u"true"); }},
+        {"its rule", true, [&](IZItem* item) { setInside(item, u"playlist.on_next", u"pause_in"); }},
+        {"its items leave", true, [&](IZItem* item) { setInside(item, u"dynamic", u"true"); }},
+    };
+    for (const auto& c : cases) {
+        TestList saved, list;
+        const std::string target = c.ofNestedList ? "<l><file path='green' out='1'/></l>" : film;
+        const ComPtr<IZItem> item = saved.Add(target, c.ofNestedList ? "playlist" : "");
+        const std::string before = Describe(item);
+        c.set(item.Get());
+        const std::string wanted = Describe(item);
+        EXPECT_NE(wanted, before) << c.name;
+        ASSERT_EQ(Load(list, Save(saved)), S_OK);
+        EXPECT_EQ(Describe(At(list, 0)), wanted) << c.name;
+        ComPtr<IZItem> copy;
+        ASSERT_EQ(list.playlist->PlaylistAdd(item.Get(), nullptr, u"copy", nullptr, copy.Put()), S_OK);
+        EXPECT_EQ(Describe(copy), wanted) << c.name;
+    }
+}
+
+// Neither the background in the document nor what it says of its list.
+TEST(PlaylistDocument, GivesOnlyItsItemsToAListThatKeepsItsOwn) {
+    const char* const document =
+        "<m_config scale_type='letter-box'><audio channels='2'><track input_channels='0, 1'/></audio>"
+        "<background><file path='red'/></background><file path='green' duration='1'/>"
+        "<playlist loop='true'><file path='blue' duration='1'/></playlist>"
+        "<schedule><command start_time='22:00:00'>x</command></schedule></m_config>";
+    for (const bool loads : {true, false}) {
+        TestList list;
+        list.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr);
+        list.Set("object::scale_type", "crop");
+        list.Set("object::cs.path", "/no/record");
+        list.playlist.As<IZAudio>()->AudioTracksSetCount(1);
+        TrackOf(list.playlist.Get(), 0)->TrackMuteSet(0, true, 0);
+        const auto scheduler = list.playlist.As<IZScheduler>();
+        const Z_DATETIME time{0, 0, 0, 23, 0, 0, 0};
+        EXPECT_EQ(scheduler->SchedulerCommandAdd(&time, u"y", nullptr, nullptr, nullptr), S_OK);
+
+        EXPECT_EQ(loads ? Load(list, document, "add=1") : list.playlist->PlaylistAdd(nullptr, BStr(document)), S_OK);
+        BStr background, loops;
+        list.playlist->PlaylistBackgroundGet(background.Put(), nullptr);
+        EXPECT_EQ(background.Utf8(), "blue");
+        EXPECT_EQ(list.Get("object::scale_type"), "crop");
+        EXPECT_EQ(list.Get("object::cs.path"), "/no/record");
+        int32_t mute = 0, tasks = 0;
+        TrackOf(list.playlist.Get(), 0)->TrackMuteGet(0, &mute);
+        EXPECT_TRUE(mute);
+        scheduler->SchedulerGetCount(&tasks);
+        EXPECT_EQ(tasks, loads ? 2 : 1);
+        ASSERT_TRUE(At(list, 1));
+        At(list, 1).As<IZProps>()->PropsGet(u"loop", loops.Put());
+        EXPECT_EQ(loops.Utf8(), "true");    // a nested list comes whole
+    }
+}
 
 TEST(PlaylistDocument, BringsBackItemsAndBackground) {
     TestList saved;
