@@ -10,6 +10,8 @@
 namespace nolvaret {
 namespace {
 
+constexpr std::string_view kHere = "./";
+
 std::string WithItsFolder(const std::string& path) {
     if (path.empty() || IsAbsolutePathOrUrl(path) || IsImageFileName(path) == ImageKind::Drawn) return path;
     std::error_code error;
@@ -23,12 +25,19 @@ std::string WithItsFolder(const std::string& path) {
 
 }    // namespace
 
+std::string RelativePathForDocument(const std::string& document, const std::string& path) {
+    const std::string relative = MakeRelativePathText(document, path);
+    const bool wouldBeDrawn = relative != path && IsImageFileName(relative) == ImageKind::Drawn;
+    return wouldBeDrawn ? std::string(kHere) + relative : relative;
+}
+
 std::string PathForDocument(const std::string& document, const std::string& path) {
-    return MakeRelativePathText(document, WithItsFolder(path));
+    return RelativePathForDocument(document, WithItsFolder(path));
 }
 
 std::string PathFromDocument(const std::string& document, const std::string& path) {
-    return IsImageFileName(path) == ImageKind::Drawn ? path : MakeAbsolutePathText(document, path);
+    if (IsImageFileName(path) == ImageKind::Drawn) return path;
+    return MakeAbsolutePathText(document, path.starts_with(kHere) ? path.substr(kHere.size()) : path);
 }
 
 void ChangeCompanionPaths(const XMLParse::XMLNodePtr& film, const std::string& document, PathChange change) {

@@ -9,6 +9,8 @@ namespace nolvaret {
 // As the document is to name it: relative to that, if its own path is given. It is read wherever it then is, so a file
 // in it can't be one "of the present folder". The disk isn't asked: it may not answer, and a step of a list may wait.
 std::string PathForDocument(const std::string& document, const std::string& path);
+// The same for a path that is whole. A film without extension may be called "red", which alone would be the colour.
+std::string RelativePathForDocument(const std::string& document, const std::string& path);
 // Which file that is. Colours and colour bars are none.
 std::string PathFromDocument(const std::string& document, const std::string& path);
 

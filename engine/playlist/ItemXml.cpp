@@ -141,7 +141,7 @@ HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, const ComP
         copied = LookAtFile(element, path, exported);
         if (copied == S_OK && IsMedia(element, exported)) copied = CopyBeside(document, path, name, &path);
     }
-    if (GetNodeAttribute(params, "relative_path", false)) path = MakeRelativePathText(document, path);
+    if (GetNodeAttribute(params, "relative_path", false)) path = RelativePathForDocument(document, path);
     element->SetAttributeT("path", path);
     return copied;
 }

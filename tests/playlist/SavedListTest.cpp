@@ -139,6 +139,16 @@ TEST_F(SavedList, FindsItsMediaWhereverItIs) {
     }
 }
 
+TEST_F(SavedList, TellsAFilmFromAColour) {
+    const std::string film = (folder / "here" / "red").string();
+    fs::copy_file(MakeClip({.frames = 25}), film);
+    saved.Add(film);
+    saved.Add("red");
+    Save(saved, folder / "here" / "list.zpl", u"relative_path=1");
+    ASSERT_EQ(Load((folder / "here" / "list.zpl").string()), S_OK);
+    EXPECT_THAT(PathsOf(list.playlist.Get()), ElementsAre(film, "red"));
+}
+
 // Two films of one name from different folders, saved twice.
 TEST_F(SavedList, TakesItsMediaAlong) {
     const fs::path a = folder / "a" / "clip.mp4", b = folder / "b" / "clip.mp4", here = folder / "here";
