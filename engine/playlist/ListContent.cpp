@@ -3,8 +3,11 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "foundation/FrameRuntime.h"
+#include "platform/system/ComCall.h"
+#include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -13,6 +16,8 @@ namespace nolvaret {
 using XMLParse::XMLNodePtr;
 
 namespace {
+
+constexpr std::chrono::milliseconds kShortWait{500};
 
 // A saved list may be empty. The documents of other objects look alike, but have options; a nested list has them too.
 // Other programs also call their lists "playlist", and say whose they are.
@@ -58,11 +63,15 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     if (FAILED(item->LoadFromXml(element, params))) return;
     PropsSetAny(object.Get(), "loop", "true");
     background_ = item;
+    const auto open = [item] { return ComCall([&] { return item->ItemFilePlayStart(); }); };
+    isBackgroundOpen_ = SUCCEEDED(LookWithin(kShortWait, open).value_or(Z_E_TIMEOUT));
 }
 
 HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
-    if (background_ && SUCCEEDED(background_->ItemFilePlayStart()))
+    if (isBackgroundOpen_)
         list_.editor.SetBackground(background_, ToUtf8(background_->Path()));
+    else if (background_)
+        list_.background.Await(background_);
     int32_t insertAt = index ? *index : -1;
     for (const ItemList::Item& item : items_) {
         int32_t added = insertAt;

@@ -30,6 +30,7 @@ private:
     PlaylistParts& list_;
     std::vector<ItemList::Item> items_;
     ItemList::Item background_;
+    bool isBackgroundOpen_ = false;
     ItemLoading loading_;
 };
 

@@ -108,8 +108,7 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
         if (!hold) return Z_E_LOCK_GIVEN_UP;
         items = list_.items.Items();
     }
-    const Item background = list_.items.Background();
-    if (background && !list_.background.IsStandIn(background)) {
+    if (const Item background = list_.background.ToSave()) {
         const HRESULT hr = background->SaveToXml(XMLParse::GetNode(document, "background", true), params, copied);
         if (CCoZItem::EndsSaving(hr)) return hr;
     }

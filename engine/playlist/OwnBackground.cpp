@@ -1,6 +1,7 @@
 #include "playlist/OwnBackground.h"
 
 #include <nolvaret/BStr.h>
+#include <nolvaret/Text.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -50,22 +51,54 @@ std::string OwnBackground::Name() const {
 }
 
 void OwnBackground::Open() {
-    if (!list_.items.Background()) Begin();
+    const Item present = list_.items.Background();
+    if (!present || IsStandIn(present)) Begin();
+}
+
+void OwnBackground::Await(const Item& item) {
+    ApiHold api(list_.locks, "AwaitBackground");
+    if (!api) return;
+    opening_->Take({});    // another one isn't wanted any more
+    StandInFor(ToUtf8(item->Path()), item);
+}
+
+// What is there stays meanwhile.
+void OwnBackground::StandInFor(const std::string& path, const Item& item) {
+    Item shown = list_.items.Background();
+    if (shown) {
+        WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
+    } else {
+        const BStr bars(list_options::kBackground.declared);
+        if (FAILED(CreateItemObject({nullptr, bars}, nolvaret::Opening::Playing, nullptr, &shown))) return;
+        list_.editor.SetBackground(shown, path);
+    }
+    standIn_ = shown;
+    ofDocument_ = item;
+}
+
+Item OwnBackground::ToSave() const {
+    const Item present = list_.items.Background();
+    return IsStandIn(present) ? ofDocument_.Get() : present;
 }
 
 void OwnBackground::Begin() {
     const std::string path = Name();
+    const Item given = IsStandIn(list_.items.Background()) ? ofDocument_.Get() : Item();
     {
         Hold hold(opening_->lock);
-        if (path.empty() || opening_->isUnderWay || (opening_->item && opening_->path == path)) return;
+        if ((path.empty() && !given) || opening_->isUnderWay || (opening_->item && opening_->path == path)) return;
         opening_->isUnderWay = true;
         opening_->changed = Clock::now();
         opening_->path = path;
     }
     auto replace = list_.UnlessGone([this] { ReplaceStandIn(); });
-    QueueWork([opening = opening_, path, replace] {
-        Item item;
-        ComCall([&] { return CreateItemObject({nullptr, BStr(path)}, nolvaret::Opening::Playing, nullptr, &item); });
+    QueueWork([opening = opening_, path, given, replace] {
+        Item item = given;
+        const HRESULT hr = ComCall([&] {
+            return given ? given->ItemFilePlayStart()
+                         : CreateItemObject({nullptr, BStr(path)}, nolvaret::Opening::Playing, nullptr, &item);
+        });
+        if (FAILED(hr)) item = nullptr;
         if (item) item->ReadThroughPictures();
         {
             Hold hold(opening->lock);
@@ -89,16 +122,10 @@ void OwnBackground::PutInPlace() {
     const Item present = list_.items.Background();
     if (path.empty() || (present && !IsStandIn(present))) return;
     if (const Item item = opening_->Take(path)) {
-        list_.editor.SetBackground(item, path);
-        standIn_ = nullptr;
+        Replace(item, path);
         return;
     }
-    if (present) return;
-    Item bars;
-    const BStr name(list_options::kBackground.declared);
-    if (FAILED(CreateItemObject({nullptr, name}, nolvaret::Opening::Playing, nullptr, &bars))) return;
-    standIn_ = bars;
-    list_.editor.SetBackground(bars, path);
+    if (!present) StandInFor(path, nullptr);
 }
 
 bool OwnBackground::IsAwaited() const {
@@ -123,9 +150,13 @@ void OwnBackground::ReplaceStandIn() {
     ApiHold api(list_.locks, "ReplaceStandIn");
     const std::string path = Name();
     const Item item = api && IsAwaited() ? opening_->Take(path) : Item();
-    if (!item) return;
+    if (item) Replace(item, path);
+}
+
+void OwnBackground::Replace(const Item& item, const std::string& path) {
     list_.editor.SetBackground(item, path);
     standIn_ = nullptr;
+    ofDocument_ = nullptr;
 }
 
 }    // namespace nolvaret

@@ -1,4 +1,5 @@
-// The background that the list's options name. Its disk may fail or not answer, and no client or step waits for it.
+// The background that the list's options or its document name. Its disk may fail or not answer, and no client or step
+// waits for it.
 #pragma once
 #include <memory>
 
@@ -19,6 +20,10 @@ public:
     // If it is open by now, and no fade leads into it. Also behind that step, which its opening may have overtaken.
     void ReplaceStandIn();
 
+    // That of a document, which couldn't be opened at once, takes the place of the present one when it is open.
+    void Await(const ItemList::Item& item);
+    ItemList::Item ToSave() const;    // empty: there is none, or the options name it
+
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }
     bool IsAwaited() const;
     void TryAgain();    // from time to time, while it is awaited
@@ -27,10 +32,12 @@ private:
     struct Opening;
     std::string Name() const;
     void Begin();
+    void StandInFor(const std::string& path, const ItemList::Item& item);
+    void Replace(const ItemList::Item& item, const std::string& path);
 
     PlaylistParts& list_;
-    const std::shared_ptr<Opening> opening_;    // the opening thread's too, which outlives a list that is released
-    CAutoObj<CCoZItem> standIn_;
+    const std::shared_ptr<Opening> opening_;     // the opening thread's too, which outlives a list that is released
+    CAutoObj<CCoZItem> standIn_, ofDocument_;    // the second is empty when the options name what is awaited
 };
 
 }    // namespace nolvaret

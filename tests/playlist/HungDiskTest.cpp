@@ -172,12 +172,21 @@ TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
     }
 }
 
+// By an option, or by a document.
+void NameBackground(TestList& list, const std::string& path, bool inDocument) {
+    if (!inDocument) return list.Set("object::background", path);
+    const std::string document = "<l><background><file path='" + path + "'/></background></l>";
+    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr), S_OK);
+}
+
 TEST(HungDisk, WithTheBackgroundHoldsUpNoList) {
-    for (const char* background : {"/hung/logo.png", "/no/such.png"}) {
+    const std::pair<const char*, bool> cases[] = {
+        {"/hung/logo.png", false}, {"/no/such.png", false}, {"/hung/logo.png", true}, {"/no/such.png", true}};
+    for (const auto& [background, inDocument] : cases) {
         OnePass list;
-        list.Set("object::background", background);
-        list.Add(MakeClip({.frames = 5}));
         hangs = true;
+        NameBackground(list, background, inDocument);
+        list.Add(MakeClip({.frames = 5}));
         EXPECT_EQ(list.Play(), "0-4") << background;
         list.record.WaitForFrames(list.record.Frames().size() + 5);    // bars stand in for it
         hangs = false;
@@ -187,22 +196,25 @@ TEST(HungDisk, WithTheBackgroundHoldsUpNoList) {
 
 TEST(HungDisk, TheBackgroundComesAsSoonAsItCanBeOpened) {
     const std::string logo = MakeClip({.name = "background.mp4", .firstNumber = 100}), path = MakeFile("late.mp4", "");
-    std::filesystem::remove(path);
-    OnePass list;
-    list.Set("rate_control", "1");
-    list.Set("object::background", path);
-    list.Add(MakeClip({.frames = 5}));
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOL");
-    BStr saved;
-    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
-    EXPECT_EQ(saved.Utf8().find("colorbars"), std::string::npos);    // which only stand in for it
-    auto switches = [&] { return std::ranges::count(list.record.Events(), "switch to"); };
-    const auto before = switches();
-    MakeFile("late.mp4", ReadWholeFile(logo));
-    WaitUntil([&] { return switches() > before; });
-    list.record.WaitForFrames(list.record.Frames().size() + 5);
-    EXPECT_GE(list.record.Frames().back().number, 100);
+    for (const bool inDocument : {false, true}) {
+        std::filesystem::remove(path);
+        OnePass list;
+        list.Set("rate_control", "1");
+        NameBackground(list, path, inDocument);
+        list.Add(MakeClip({.frames = 5}));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        BStr saved;
+        EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+        EXPECT_EQ(saved.Utf8().find("colorbars"), std::string::npos);    // which only stand in for it
+        EXPECT_EQ(saved.Utf8().find(path) != std::string::npos, inDocument);
+        auto switches = [&] { return std::ranges::count(list.record.Events(), "switch to"); };
+        const auto before = switches();
+        MakeFile("late.mp4", ReadWholeFile(logo));
+        WaitUntil([&] { return switches() > before; });
+        list.record.WaitForFrames(list.record.Frames().size() + 5);
+        EXPECT_GE(list.record.Frames().back().number, 100);
+    }
 }
 
 TEST(HungDisk, TheBackgroundComesBehindAFadeIntoItsStandIn) {
