@@ -403,6 +403,12 @@ bool CCoZItem::IsHeldBy(IUnknown* object) const {
     return false;
 }
 
+ComPtr<IUnknown> CCoZItem::FindList() const {
+    ComPtr<IZContainer_I> above = container_.Get(), outer;
+    for (; above && above.As<IZItem>(); above = std::move(outer)) above->ContainerGet_I(outer.Put());
+    return above.As<IUnknown>();
+}
+
 // ---- Range and position ----
 
 void CCoZItem::UpdateRange(PlayRange::Scope scope) {
@@ -900,18 +906,25 @@ HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) 
 HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        // A reference to a container above this item would be a cycle.
-        const ComPtr<IZLink_I> above = IsHeldBy(target) ? QueryFor<IZLink_I>(target) : nullptr;
-        targetAbove_ = above;
-        command_.Set(ToUtf8(command), ToUtf8(param), above ? nullptr : target);
+        command_.Set(ToUtf8(command), ToUtf8(param), TargetBelow(target));
         RangeChanged();
         return S_OK;
     });
 }
 
+void CCoZItem::SetCommandTarget(IUnknown* target) { command_.SetTarget(TargetBelow(target)); }
+
+// A reference to a container above this item would be a cycle.
+IUnknown* CCoZItem::TargetBelow(IUnknown* target) {
+    const ComPtr<IZLink_I> above = IsHeldBy(target) ? QueryFor<IZLink_I>(target) : nullptr;
+    targetAbove_ = above;
+    return above ? nullptr : target;
+}
+
 ItemCommand::Values CCoZItem::Command() const {
     ItemCommand::Values command = command_.Get();
     if (ComPtr<IZLink_I> above = targetAbove_.Get()) command.target = ComPtr<IUnknown>::Attach(above->LinkedObject_I());
+    if (!command.target && command.targetName) command.target = FindSender(FindList().Get(), *command.targetName);
     return command;
 }
 
@@ -932,6 +945,7 @@ HRESULT CCoZItem::ItemCommandExecute(IUnknown* source) {
         if (!IsCommand() || command.name.empty()) return PLAYLIST_E_NOT_COMMAND;
         const bool targetIsParam = Tree().Get("target", targetDefault_.load());
         ComPtr<IZObject> receiver = targetIsParam ? nullptr : command.target.As<IZObject>();
+        if (!receiver && !targetIsParam && command.targetName) return Z_E_NO_ENTRY;    // it isn't meant for the list
         IUnknown* object = receiver ? source : targetIsParam ? command.target.Get() : nullptr;
         if (!receiver) receiver = QueryFor<IZObject>(source);
         if (!receiver) receiver = container_.Get().As<IZObject>();

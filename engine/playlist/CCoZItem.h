@@ -135,6 +135,7 @@ public:
     ItemStartTime& StartTime() { return times_->start; }
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
+    void SetCommandTarget(IUnknown* target);    // of a loaded command
 
     // ---- Its offset and index, which its list writes ----
     EntryTimes& Times() { return *times_; }
@@ -243,6 +244,8 @@ private:
     void SetOwnRate(double rate);    // its list isn't told
 
     ItemCommand::Values Command() const;
+    IUnknown* TargetBelow(IUnknown* target);    // null for one above, which is kept in another way
+    void SaveTarget(const XMLParse::XMLNodePtr& element) const;
     HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element);
@@ -254,6 +257,7 @@ private:
     void RangeChanged() override;
     CCoZItem& Owner() override { return *this; }
     bool IsHeldBy(IUnknown* object) const;
+    ComPtr<IUnknown> FindList() const;    // also of a break
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }

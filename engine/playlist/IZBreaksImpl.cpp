@@ -168,7 +168,7 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
     return S_OK;
 }
 
-bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params) {
+bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params, int32_t ownNumber) {
     BreaksRemoveByIndex(0, std::numeric_limits<int32_t>::max());
     if (Owner().IsBreak()) return true;    // they would count, but never play
     ItemLoading loading;
@@ -187,6 +187,8 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
         breaks_.Add(item, std::isnan(time) ? 0 : time);
         loaded.push_back(item);
     }
+    if (ownNumber) loading.objects[ownNumber].item = ComPtr<CCoZItem>(&Owner());    // for their commands
+    loading.FindTargets();
     Owner().BreakChanged();
     for (const Item& item : loaded) Owner().BreakUnneeded_I(item->Identity(), false);
     return !loading.hasUnknownTime;

@@ -33,7 +33,8 @@ protected:
     // The child "breaks" of the item's element. A break that has no saved form is left out. `copied`: see SaveToXml.
     HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, HRESULT* copied);
     // Replaces the breaks by those of such a child. One that can't be made is left out; false: for its time, perhaps.
-    bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params);
+    // `ownNumber`: the item's "ref_id".
+    bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params, int32_t ownNumber);
 
     virtual CCoZItem& Owner() = 0;
 

@@ -28,7 +28,7 @@ ItemCommand::Values ItemCommand::Get() const {
     std::optional<std::string> text;
     {
         Hold hold(lock_);
-        values = {name_, {}, target_};
+        values = {name_, {}, target_, targetName_};
         text = text_;
     }
     values.param = text ? *text : TrimText(SaveToStream(props_.FindPropsNode(), {.exclude = kOfTheList}));
@@ -53,10 +53,17 @@ void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* t
         name_ = TrimText(name);
         text_ = isList ? std::nullopt : std::optional<std::string>(param);
         std::swap(target_, next);
+        targetName_.reset();
     }
     XMLNodePtr props = props_.GetPropsNode();
     props->RemoveAttributes();
     if (isList) XMLParse::ParseAttributes(props, param);
+}
+
+void ItemCommand::SetTarget(IUnknown* target) {
+    ComPtr<IUnknown> next(target);
+    Hold hold(lock_);
+    std::swap(target_, next);
 }
 
 bool ItemCommand::HasParameters() const {
@@ -77,12 +84,15 @@ void ItemCommand::Load(const XMLNodePtr& element) {
     MergeNodes(element, props, false, eZUT_Update);
     std::string param;
     props->GetAttribute("param", &param);
-    props->RemoveAttributes({"param"});
+    std::string target;
+    const bool hasTarget = props->GetAttribute(kTargetName, &target);
+    props->RemoveAttributes({"param", kTargetName});
     const bool isText = !HasParameters();
     if (!isText && element->GetAttribute("param", nullptr)) props->SetAttributeT("param", param);
     Hold hold(lock_);
     name_ = TrimText(element->GetValueText());
     text_ = isText ? std::optional(param) : std::nullopt;
+    targetName_ = hasTarget ? std::optional(target) : std::nullopt;
 }
 
 }    // namespace nolvaret

@@ -18,11 +18,13 @@ public:
 
     // Properties that say how the item is played. All others are parameters.
     static constexpr std::string_view kOfEveryItem[] = {"skip", "schedule_waitstart", "target"};
+    static constexpr std::string_view kTargetName = "command_target";
 
     struct Values {
         std::string name;     // empty: none
         std::string param;    // properties as a list: "a='1' b='two words'"
         ComPtr<IUnknown> target;
+        std::optional<std::string> targetName;    // of the target in the document that the command comes from
     };
     Values Get() const;
     bool IsSet() const;
@@ -31,9 +33,11 @@ public:
 
     // A list of attributes as `param` replaces the item's properties; any other text removes them.
     void Set(std::string_view name, std::string_view param, IUnknown* target);
+    void SetTarget(IUnknown* target);
     // After a change of the properties: with a parameter among them they replace the text.
     void PropsChanged();
     // From an element, whose text is the name. Its attribute "param" is a text as long as it has no other parameter.
+    // "command_target" names the target.
     void Load(const XMLParse::XMLNodePtr& element);
 
 private:
@@ -44,6 +48,7 @@ private:
     std::string name_ GUARDED_BY(lock_);
     std::optional<std::string> text_ GUARDED_BY(lock_);
     ComPtr<IUnknown> target_ GUARDED_BY(lock_);
+    std::optional<std::string> targetName_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

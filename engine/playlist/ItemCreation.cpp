@@ -122,14 +122,20 @@ HRESULT StartGiven(const ComPtr<IZObject>& object) {
     return hr;
 }
 
+// Senders are found by the object's own prefix.
+void CopyPrefix(IUnknown* object, PropertyTree& options) {
+    std::string prefix;
+    PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
+    WriteOption(options, exchange_options::kPrefix, prefix);
+}
+
 // Whether a file object with that target plays, by its name, a list that holds the part.
 bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, ListNames* followed) {
-    std::string name, prefix;
+    std::string name;
     if (!IsObjectUrl(target, &name)) return false;
     if (!followed->insert(FoldCase(name)).second) return false;
     PropertyTree options;
-    PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
-    WriteOption(options, exchange_options::kPrefix, prefix);
+    CopyPrefix(object, options);
     const SenderList senders(options, nullptr);
     if (const ComPtr<IUnknown> sender = senders.FindHere(name)) return HoldsObject(sender.Get(), part, followed);
     BStr own;    // which the list gets when it starts, if no other program has it
@@ -145,6 +151,12 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
 }
 
 }    // namespace
+
+ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name) {
+    PropertyTree options;
+    CopyPrefix(object, options);
+    return SenderList(options, object).FindHere(name);
+}
 
 void ReportAdded(std::string_view action, const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
@@ -195,8 +207,16 @@ ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind
     if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
     if (FAILED(hr)) return nullptr;
     loading->hasUnknownTime |= hr == S_FALSE;
-    if (id && !isShared) loading->objects[id] = {object, path};
+    if (id && !isShared) loading->objects[id] = {object, path, item};
+    if (item->IsCommand() && XMLParse::NodeAttributeExists(element, ItemCommand::kTargetName))
+        loading->commands.emplace_back(item, GetNodeAttribute(element, "ref_id", 0));
     return item;
+}
+
+void ItemLoading::FindTargets() {
+    for (const auto& [command, number] : commands)
+        if (const auto found = objects.find(number); found != objects.end() && found->second.item)
+            command->SetCommandTarget(found->second.item->Identity());
 }
 
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
@@ -255,6 +275,11 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
         if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, false); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);
+        if (const auto command = QueryFor<IZItem>(order.object); command && made->IsCommand()) {
+            ComPtr<IUnknown> target;
+            command->ItemCommandGet(nullptr, nullptr, target.Put());
+            made->SetCommandTarget(target.Get());
+        }
         if (opening == Opening::Playing) made->ItemFilePlayStart();
     }
     const bool isShared = made->Record()->Items().size() > 1;    // then the switcher sets it, see there

@@ -3,6 +3,8 @@
 #include <chrono>
 #include <map>
 #include <set>
+#include <utility>
+#include <vector>
 
 #include "playlist/CCoZItem.h"
 
@@ -44,15 +46,22 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
 struct SharedObject {
     ComPtr<IZObject> object;
     std::string path;
+    ComPtr<CCoZItem> item;    // the first
 };
 struct ItemLoading {
+    void FindTargets();    // of the commands, when all items are there
+
     std::map<int32_t, SharedObject> objects;
-    bool hasUnknownTime = false;    // a start time can't be read, and doesn't count
+    std::vector<std::pair<ComPtr<CCoZItem>, int32_t>> commands;    // with the number of their target
+    bool hasUnknownTime = false;                                   // a start time can't be read, and doesn't count
 };
 
 // The item of an XML element; `kind` is "command", or see CreateInnerObject. Empty when it can't be made.
 ComPtr<CCoZItem> LoadItemObject(const XMLParse::XMLNodePtr& element, std::string_view kind,
                                 const XMLParse::XMLNodePtr& params, IUnknown* container, ItemLoading* loading);
+
+// The list, or other sender of this process, that `object` can play by this name. Never itself.
+ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name);
 
 // Another object that plays the same, and closed. E_NOTIMPL: there is no second one, as of a live source.
 HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy);

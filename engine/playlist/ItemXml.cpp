@@ -9,6 +9,7 @@
 
 #include "fileobject/OwnFilm.h"
 #include "fileobject/SavedPaths.h"
+#include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
@@ -150,6 +151,18 @@ void KeepFirstFailure(HRESULT* first, HRESULT next) {
     if (SUCCEEDED(*first) && FAILED(next)) *first = next;
 }
 
+// The name that a client has given. One that an object has from the start may be another one's by the next time.
+std::string GivenName(const ComPtr<IZObject>& object) {
+    BStr name;
+    std::string atFirst;
+    object->ObjectNameGet(name.Put());
+    PropsGetAny(object.Get(), "object::default_name", &atFirst);
+    std::string given = name.Utf8();
+    const bool isGiven = !given.starts_with(atFirst) ||
+                         given.find_first_not_of("-0123456789", atFirst.size()) != given.npos;    // but for a number
+    return isGiven ? given : std::string();
+}
+
 void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
     to->RemoveAttributes();
     MergeNodes(from, to, false, eZUT_Update);
@@ -179,7 +192,20 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
         CopyInto(Tree().GetPropsNode(), *element);
     }
     (*element)->SetValue(command.name);
+    SaveTarget(*element);
     return S_OK;
+}
+
+// An item of the same document is found by its number, another list by its name. Its own list needs neither.
+void CCoZItem::SaveTarget(const XMLNodePtr& element) const {
+    const ItemCommand::Values command = Command();
+    const auto target = command.target.As<IZObject>();
+    if (!target && command.targetName) SetNodeAttribute(element, ItemCommand::kTargetName, *command.targetName);
+    const ComPtr<IUnknown> list = FindList();
+    if (!target || (list && IsSameItem(target.Get(), list.Get()))) return;
+    SetNodeAttribute(element, ItemCommand::kTargetName, GivenName(target));
+    const auto record = ObjectRecord::Find(ResolveInnerObject(target.Get()).As<IUnknown>().Get());
+    if (record) SetNodeAttribute(element, "ref_id", record->Number());
 }
 
 HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
@@ -235,7 +261,7 @@ HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& param
         IsCommand() ? LoadCommand(WithoutEntryData(element)) : LoadInner(WithoutEntryData(element), params, keepInner);
     if (FAILED(hr)) return hr;
     const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
-    if (breaks && !LoadBreaksFromXml(breaks, params)) hr = S_FALSE;
+    if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0))) hr = S_FALSE;
     if (!times_->start.Load(element)) hr = S_FALSE;
     UpdateRange();
     return hr;

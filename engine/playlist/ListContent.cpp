@@ -50,6 +50,7 @@ HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params, 
         if (!item) continue;
         items_.push_back(std::move(item));
     }
+    loading_.FindTargets();
     const bool isList =
         HasItems() || background || XMLParse::GetNode(document, "schedule") || (!hasElements && IsEmptyList(document));
     return isList ? S_OK : E_INVALIDARG;

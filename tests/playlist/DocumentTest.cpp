@@ -245,6 +245,42 @@ TEST(PlaylistDocument, KeepsWhatACommandIsGiven) {
     }
 }
 
+// One whose target isn't there does nothing: on its own list it might end the programme.
+TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
+    TestList other, lists[3];    // the first is saved to the second, and that to the third
+    other.object->ObjectNameSet(u"Studio B");
+    other.object->ObjectStart(nullptr);
+    const ComPtr<IZItem> film = lists[0].Add(MakeClip({.frames = 50}));
+    const auto closed = MakeObject<CCoZPlaylist>();
+    film.As<IZBreaks>()->BreaksCommandAdd(1, u"gain", u"-6", film.Get(), nullptr);
+    for (IUnknown* target : {film.As<IUnknown>().Get(), other.playlist.As<IUnknown>().Get(), closed->Identity(),
+                             lists[0].playlist.As<IUnknown>().Get()})
+        lists[0].playlist->PlaylistCommandAdd(u"gain", u"-6", target);
+    for (int i : {1, 2}) {
+        TestList& list = lists[i];
+        ASSERT_EQ(Load(list, Save(lists[i - 1])), S_OK);
+        ComPtr<IZItem> inBreak;
+        At(list, 0).As<IZBreaks>()->BreaksGetByIndex(0, nullptr, nullptr, inBreak.Put());
+        const struct {
+            ComPtr<IZItem> command;
+            ComPtr<IUnknown> target;
+            HRESULT result;
+        } cases[] = {{inBreak, At(list, 0).As<IUnknown>(), S_OK},
+                     {At(list, 1), At(list, 0).As<IUnknown>(), S_OK},
+                     {At(list, 2), other.playlist.As<IUnknown>(), S_OK},
+                     {At(list, 3), nullptr, Z_E_NO_ENTRY},
+                     {At(list, 4), nullptr, S_OK}};
+        for (const auto& c : cases) {
+            ComPtr<IUnknown> target;
+            BStr param;
+            EXPECT_EQ(c.command->ItemCommandGet(nullptr, param.Put(), target.Put()), S_OK);
+            EXPECT_EQ(param.Utf8(), "-6");
+            EXPECT_EQ(target, c.target) << &c - cases;
+            EXPECT_EQ(c.command->ItemCommandExecute(nullptr), c.result) << &c - cases;
+        }
+    }
+}
+
 // Of the films there, of their breaks and of those in a nested list.
 TEST(PlaylistDocument, NeedNotTellLengths) {
     const std::string film = "<file path='" + MakeClip({.frames = 50}) + "'/>";
