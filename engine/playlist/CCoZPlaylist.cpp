@@ -552,6 +552,7 @@ HRESULT CCoZPlaylist::EnterContainer(IZContainer_I* container) {
         container_.Set(container);
         holdingItems_ = 1;
     }
+    wasOffered_ = ReadOption(Tree(), output_options::kExternalAccess, "object");
     SetAsInnerPlaylist();
     return S_OK;
 }
@@ -564,6 +565,7 @@ HRESULT CCoZPlaylist::LeaveContainer() {
         holdingItems_ = 0;
     }
     WriteOption(Tree(), output_options::kInternalReceiver, 0);
+    if (wasOffered_) WriteOption(Tree(), output_options::kExternalAccess, true, "object");
     SetInternalReceiver(0);
     ReadersFlush_I();
     return S_OK;

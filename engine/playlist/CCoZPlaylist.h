@@ -196,6 +196,7 @@ private:
     ContainerLink container_;
     Lock containerLock_;                                 // for changes of container_
     int holdingItems_ GUARDED_BY(containerLock_) = 0;    // the container's items that play this list
+    std::atomic<bool> wasOffered_{false};                // to other lists, before it became one of them
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
     Bound<double> out_;

@@ -150,7 +150,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
 }
 
 bool NextItem::IsLast(const Item& item) const {
-    if (IsOutBehind(item)) return true;
+    if (!item || IsOutBehind(item)) return true;    // none: the list was closed meanwhile
     if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
     const bool isTimed = ReadOption(list_.owner.Tree(), list_options::kOut) > 0;
@@ -332,7 +332,6 @@ bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
 
 Item NextItem::FindFollowing(const Item& item) const {
     if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
-    if (!item) return nullptr;    // the list was closed meanwhile
     const Item next = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
     return unscheduled ? unscheduled : next;

@@ -444,6 +444,17 @@ TEST(NestedPlaylist, IsACopyOfAListThatIsOnAirByItself) {
     EXPECT_EQ(own.Runs(), "0-24");
 }
 
+TEST(NestedPlaylist, CanBePlayedByItsNameAgainOnceItHasLeft) {
+    for (const std::string offered : {"true", "false"}) {
+        TestList own, list;
+        own.Set("object::external_access", offered);
+        ASSERT_EQ(list.playlist->PlaylistAdd(own.playlist.Get(), nullptr), S_OK);
+        EXPECT_EQ(own.Get("object::external_access"), "false");
+        ASSERT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+        EXPECT_EQ(own.Get("object::external_access"), offered);
+    }
+}
+
 TEST(PlaylistItem, ACopyIsOfItsPatternsKind) {
     OnePass from, list;
     ComPtr<IZItem> command;
