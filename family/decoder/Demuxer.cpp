@@ -78,10 +78,11 @@ int64_t StartOfPictureAt(int64_t time, AVRational rate) {
 }
 
 // Ends FFmpeg's search for the formats of a live feed once it only waits for a stream that sends nothing: a studio
-// whose sound is still off.
+// whose sound is still off. Also once the feed sends something else, for which FFmpeg would keep the codecs.
 class FormatSearch {
 public:
-    explicit FormatSearch(AVFormatContext& feed) : feed_(feed), cancelled_(feed.interrupt_callback) {
+    FormatSearch(AVFormatContext& feed, const StreamTables& tables)
+        : feed_(feed), tables_(tables), cancelled_(feed.interrupt_callback) {
         feed.interrupt_callback = {IsOver, this};    // the connection keeps its own
     }
     ~FormatSearch() { feed_.interrupt_callback = cancelled_; }
@@ -91,7 +92,8 @@ public:
 private:
     static int IsOver(void* self) {
         auto& search = *static_cast<FormatSearch*>(self);
-        return search.cancelled_.callback(search.cancelled_.opaque) || search.OnlyWaitsForSilent();
+        return search.cancelled_.callback(search.cancelled_.opaque) || search.tables_.HasChanged() ||
+               search.OnlyWaitsForSilent();
     }
     bool OnlyWaitsForSilent() {
         bool isAnySilent = false, isAnySent = false;
@@ -111,6 +113,7 @@ private:
     }
 
     AVFormatContext& feed_;
+    const StreamTables& tables_;
     const AVIOInterruptCB cancelled_;
     int64_t silentSince_ = 0;
 };
@@ -180,6 +183,8 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
     SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
     HRESULT hr = TryToConnect();
+    // FFmpeg keeps what it found first, while the feed sends something else by now.
+    if (feed_ && feed_->Tables().HasChanged()) hr = TryToConnect();
     while (FAILED(hr) && awaitsSender && !IsCancelled(this)) {
         std::this_thread::sleep_for(kTryAgain);
         hr = TryToConnect();
@@ -207,7 +212,7 @@ HRESULT Demuxer::TryToConnect() {
     if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0) {
         feed_ = std::make_unique<FeedInput>(*input);
         if (input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
-        search.emplace(*input);
+        search.emplace(*input, feed_->Tables());
     }
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);

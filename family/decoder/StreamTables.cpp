@@ -109,6 +109,10 @@ void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
     if (std::exchange(programs_[program], codecs) != codecs) ++versions_;
 }
 
+bool StreamTables::HasChanged() const {
+    return std::ranges::any_of(first_, [&](const auto& stream) { return ChangeOf(stream.first) != Change::None; });
+}
+
 bool StreamTables::HasLeft(int program) const { return !programs_.empty() && !programs_.contains(program); }
 
 StreamTables::Change StreamTables::ChangeOf(int id) const {

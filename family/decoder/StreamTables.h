@@ -15,6 +15,7 @@ public:
 
     enum class Change { None, Gone, OtherCodec };
     Change ChangeOf(int id) const;                // since the tables named that stream first
+    bool HasChanged() const;                      // any of them
     bool HasLeft(int program) const;              // the feed has other programmes now
     int Versions() const { return versions_; }    // how often they have said something new
 

@@ -380,13 +380,17 @@ TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
 
 // Its studio has switched over to another encoder.
 TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
-    const auto make = [](int first, const char* codec) {
-        return ReadWholeFile(MakeClip({.name = "codec.ts", .frames = 50, .firstNumber = first, .video = codec}));
+    const auto make = [](int frames, int first, const char* codec) {
+        return ReadWholeFile(MakeClip({.name = "codec.ts", .frames = frames, .firstNumber = first, .video = codec}));
     };
-    const std::string next = make(1000, "-c:v mpeg2video -g 10");
-    const std::string all = make(0, "-c:v libx264 -preset ultrafast -g 25") + next;
-    for (const char* scheme : {"tcp", "http"}) {
-        SCOPED_TRACE(scheme);
+    const std::string next = make(50, 1000, "-c:v mpeg2video -g 10");
+    struct Case {
+        const char* scheme;
+        int before;    // pictures: a few are over while the stream is being opened
+    };
+    for (const auto& [scheme, before] : {Case{"tcp", 50}, Case{"http", 50}, Case{"tcp", 5}}) {
+        SCOPED_TRACE(std::string(scheme) + " " + std::to_string(before));
+        const std::string all = make(before, 0, "-c:v libx264 -preset ultrafast -g 25") + next;
         std::atomic<bool> wasCalled{false};
         const auto answer = [&](const std::string&) {
             return "HTTP/1.1 200 OK\r\n\r\n" + (wasCalled.exchange(true) ? next : all);
@@ -396,10 +400,11 @@ TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
         Player player(server.Url(scheme), "network.buffer_min=0.1 read_url.max_wait=60000");
         ASSERT_EQ(player.opened, S_OK);
         player.Start();
-        EXPECT_GE(player.receiver->WaitFor(90).number, 1000);
+        const size_t count = before + 40;
+        EXPECT_GE(player.receiver->WaitFor(count).number, 1000);
         EXPECT_EQ(server.Callers(), 2);
         const std::vector<Taken> frames = player.receiver->Frames();
-        for (size_t i = 1; i < 90; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
+        for (size_t i = 1; i < count; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
     }
 }
 
