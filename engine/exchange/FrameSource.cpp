@@ -209,8 +209,10 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
             return;
         }
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
-        const auto isPushed = [&] { return wait == Wait::ForReceiver && pushes && pushes(); };
-        while (readers_.empty() && !isPushed() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
+        auto mayGoOut = [&]() REQUIRES(lock_) {
+            return !readers_.empty() || (hasClock_ && (hasBegun_ || (pushes && pushes())));
+        };
+        while (!(hasBegun_ = mayGoOut()) && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
             room_.wait(hold);
     }
 }
@@ -252,7 +254,7 @@ void FrameSource::Wake() {
 
 void FrameSource::Start() {
     Hold hold(lock_);
-    stopped_ = false;
+    stopped_ = hasBegun_ = false;
 }
 
 void FrameSource::Close() {

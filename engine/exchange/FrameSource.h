@@ -35,7 +35,7 @@ public:
         Shortly,        // for readers with eFGT_Sync: two thirds of the frame's duration
         ForPlayer,      // the same. The next frame comes only once somebody plays the object
         ForSync,        // longer: only they can hold the object back, which has no pace
-        ForReceiver,    // and for the first reader, unless frames are pushed to somebody
+        ForReceiver,    // and for the first reader, or until frames are pushed to somebody
         ForReader,      // and for the first reader
     };
     // Gives the frame to every reader, and tells it whether the object has a pace of its own. S_FALSE: there is none;
@@ -84,6 +84,7 @@ private:
     bool stopped_ GUARDED_BY(lock_) = false;
     bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put
     bool hasClock_ GUARDED_BY(lock_) = false;    // the same; while no reader sets the pace
+    bool hasBegun_ GUARDED_BY(lock_) = false;    // with the first reader or receiver: then the clock goes on without
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
     ZClock sincePut_;
 };

@@ -324,12 +324,15 @@ TEST_F(SenderTest, ReceiverOrClockSetsThePace) {
     sender->ChannelsPutFlush_I();
     EXPECT_EQ(put.get(), E_ABORT);
 
-    // Mode 4 waits for a reader, or for a receiver to push to.
+    // Mode 4 waits for the first reader, or for a receiver to push to. Once that has gone the clock goes on.
     sender->tree.Set("rate_control", 4);
     put = std::async(std::launch::async, [&] { return sender->Put(17, eZFF_Break); });
     auto d = Connect(u"d");
     EXPECT_EQ(put.get(), S_OK);
     EXPECT_EQ(sender->Stat("rate_control"), "direct_out");
+    sender->SenderChannelRemove_I(u"d");
+    EXPECT_EQ(sender->Put(18), S_OK);
+    EXPECT_EQ(sender->Stat("rate_control"), "clock");
 }
 
 TEST_F(SenderTest, AFlushLeavesAFrameItsTime) {
