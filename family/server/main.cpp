@@ -19,6 +19,8 @@ int main(int count, char** arguments) {
     }
     if (!DieWithParent(std::atoi(arguments[2]))) return EXIT_FAILURE;
     std::signal(SIGPIPE, SIG_IGN);    // a stream's sender may hang up
+    // We end with the client. It may still be on air when a service's whole group is told to stop.
+    for (int end : {SIGINT, SIGHUP, SIGTERM}) std::signal(end, SIG_IGN);
     RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}});
     MediaServer{Descriptor(kParentLink)}.Run();
     return EXIT_SUCCESS;

@@ -94,7 +94,9 @@ TEST(Server, ServesTheNextFileUnlessItMetDamage) {
         player.Load(film);
         player.Play();
         player.record.WaitForEvent("EOF stop");
-        return ServerOf(player.object.Get());
+        const pid_t server = ServerOf(player.object.Get());
+        for (int end : {SIGINT, SIGHUP, SIGTERM}) kill(server, end);    // the client may not heed them
+        return server;
     };
     // On a busy machine one may miss the time for its close.
     const std::string film = MakeClip({});
