@@ -261,37 +261,48 @@ HRESULT RemoteSender::SourceFrameGetEx(int64_t* id, int64_t maxWait, IZFrame** f
     });
 }
 
+// One that has been asked who it is.
+struct Asked {
+    explicit Asked(const std::string& entry) : link(SenderLink::Connect(entry)) {
+        if (link) Wait({});
+    }
+    void Wait(Clock::time_point deadline) { answer = link->Describe(deadline, &description); }
+    bool Has(std::string_view prefix) const {
+        return SUCCEEDED(answer) && description.entry.starts_with(prefix) && !description.name.empty();
+    }
+    ComPtr<IUnknown> StandIn() {
+        return ComPtr<IUnknown>(MakeObject<RemoteSender>(std::move(link), description)->Identity());
+    }
+
+    std::unique_ptr<SenderLink> link;
+    SenderDescription description;
+    HRESULT answer = Z_E_NO_ENTRY;
+};
+
 }    // namespace
 
-std::vector<FoundSender> FindRemoteSenders(std::string_view prefix, std::string_view name) {
-    std::vector<std::string> entries{UserFolder::EntryOf(UniqueName::Key(name))};
-    if (name.empty()) entries = UserFolder(UserFolder::kLeave).ListEntries();
+std::vector<FoundSender> FindRemoteSenders(std::string_view prefix) {
+    std::vector<std::string> entries = UserFolder(UserFolder::kLeave).ListEntries();
     std::sort(entries.begin(), entries.end());
-
     // All are asked before any is waited for, so that several which hang cost one wait.
-    struct Asked {
-        std::unique_ptr<SenderLink> link;
-        SenderDescription description;
-        HRESULT answer = S_OK;
-    };
-    std::vector<Asked> all;
-    for (const std::string& entry : entries) {
-        Asked asked{SenderLink::Connect(entry), {}};
-        if (!asked.link) continue;
-        asked.answer = asked.link->Describe({}, &asked.description);
-        all.push_back(std::move(asked));
-    }
+    std::vector<Asked> all(entries.begin(), entries.end());
     const Clock::time_point deadline = Clock::now() + kAnswerWait;
     std::vector<FoundSender> found;
     for (Asked& asked : all) {
-        if (asked.answer == Z_E_TIMEOUT) asked.answer = asked.link->Describe(deadline, &asked.description);
-        const SenderDescription& told = asked.description;
-        if (FAILED(asked.answer) || !told.entry.starts_with(prefix) || told.name.empty()) continue;
-        if (!name.empty() && !EqualNoCase(told.name, name)) continue;
-        found.push_back(
-            {told.name, ComPtr<IUnknown>(MakeObject<RemoteSender>(std::move(asked.link), told)->Identity())});
+        if (asked.answer == Z_E_TIMEOUT) asked.Wait(deadline);
+        if (asked.Has(prefix)) found.push_back({asked.description.name, asked.StandIn()});
     }
     return found;
+}
+
+HRESULT FindRemoteSender(std::string_view prefix, std::string_view name, const std::function<bool()>& waits,
+                         ComPtr<IUnknown>* sender) {
+    Asked asked(UserFolder::EntryOf(UniqueName::Key(name)));
+    while (asked.answer == Z_E_TIMEOUT && waits()) asked.Wait(Clock::now() + kWayBack);
+    if (asked.answer == Z_E_TIMEOUT) return Z_E_TIMEOUT;
+    if (!asked.Has(prefix) || !EqualNoCase(asked.description.name, name)) return Z_E_NO_ENTRY;
+    *sender = asked.StandIn();
+    return S_OK;
 }
 
 }    // namespace nolvaret

@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <chrono>
 
 #include "exchange/ExchangeInterfaces.h"
 #include "exchange/ExchangeOptions.h"
@@ -13,6 +14,8 @@
 
 namespace nolvaret {
 namespace {
+
+constexpr std::chrono::seconds kAnswerWait{1};
 
 bool Answers(IUnknown* object, const GUID& id) {
     ComPtr<IUnknown> other;
@@ -90,14 +93,15 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
     return S_OK;
 }
 
-HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender) const {
+HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, std::function<bool()> waits) const {
     if (name.empty()) return E_INVALIDARG;
+    if (!waits)
+        waits = [until = std::chrono::steady_clock::now() + kAnswerWait] {
+            return std::chrono::steady_clock::now() < until;
+        };
     ComPtr<IUnknown> found = FindHere(name);
-    if (!found) {    // only that one is asked, and waited for
-        std::vector<Entry> others = FindRemoteSenders(Prefix(), WithoutSlash(name));
-        if (others.empty()) return Z_E_NO_ENTRY;
-        found = std::move(others.front().object);
-    }
+    if (!found)
+        if (HRESULT hr = FindRemoteSender(Prefix(), WithoutSlash(name), waits, &found); FAILED(hr)) return hr;
     if (sender) *sender = found.Detach();
     return S_OK;
 }

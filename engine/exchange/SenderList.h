@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <functional>
 #include <string_view>
 #include <vector>
 
@@ -20,9 +21,9 @@ public:
 
     HRESULT SendersGetCount(int32_t* count) const;    // S_FALSE: none
     HRESULT SendersGetByIndex(int32_t index, std::string* name, Z_VID_PROPS* video, Z_AUD_PROPS* audio) const;
-    // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender. Waits a second for a program that
-    // hangs.
-    HRESULT SendersGet(std::string_view name, IUnknown** sender) const;
+    // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender. Z_E_TIMEOUT: it is in a program
+    // that hangs. That is waited for while `waits`, or a second.
+    HRESULT SendersGet(std::string_view name, IUnknown** sender, std::function<bool()> waits = {}) const;
     ComPtr<IUnknown> FindHere(std::string_view name) const;    // only in this process; never waits
 
 private:

@@ -141,7 +141,7 @@ bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, Lis
     BStr own;    // which the list gets when it starts, if no other program has it
     const ComPtr<IZObject> list = QueryFor<IZObject>(part);
     return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name) &&
-           FAILED(senders.SendersGet(name, nullptr));
+           senders.SendersGet(name, nullptr) == Z_E_NO_ENTRY;
 }
 
 bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {

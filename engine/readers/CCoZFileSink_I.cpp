@@ -10,6 +10,7 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
+#include "packer/TargetOptions.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -73,7 +74,7 @@ HRESULT CCoZFileSink_I::PackerOpen_I(IUnknown* receiver) {
     return ComCall([&] {
         if (receiver && !QueryFor<IZReceiver_I>(receiver)) return E_NOINTERFACE;
         TimelineReset_I();
-        if (HRESULT hr = SetupPullModeSource(); FAILED(hr)) return hr;
+        if (HRESULT hr = SetupPullModeSource(true); FAILED(hr)) return hr;
         IZPackerImpl::PackerOpen_I(nullptr);
         PackerCurrentSourceSet_I(1, nullptr, nullptr, InputTarget().c_str());
         return receiver ? PackerReceiverSet_I(receiver, 0) : S_OK;
@@ -91,7 +92,7 @@ HRESULT CCoZFileSink_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) 
     return ComCall([&] {
         const bool connects = QueryFor<IZReceiver_I>(receiver) != nullptr;
         if (connects)
-            if (HRESULT hr = SetupPullModeSource(); FAILED(hr)) return hr;
+            if (HRESULT hr = SetupPullModeSource(false); FAILED(hr)) return hr;
         const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
         // The caller may hold what the sender's thread waits for.
         if (!connects) QueueWork([ending = ReaderReleaseSource()] {});
@@ -171,7 +172,7 @@ ComPtr<IUnknown> CCoZFileSink_I::Sender() {
     return sender_;
 }
 
-HRESULT CCoZFileSink_I::SetupPullModeSource() {
+HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     Hold connecting(connecting_);
     uint64_t releases;
     {
@@ -188,8 +189,15 @@ HRESULT CCoZFileSink_I::SetupPullModeSource() {
     hearing_.isOver = hearing_.hasEnded = false;
     SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
+    std::function<bool()> waits;
+    if (isOpening)
+        waits = [&, until = std::chrono::steady_clock::now() +
+                            std::chrono::milliseconds(ReadOption(Tree(), target_options::kOpenUrlWait))] {
+            return IsConnectedSince(releases) && std::chrono::steady_clock::now() < until;
+        };
     ComPtr<IUnknown> sender;
-    if (HRESULT hr = Senders().SendersGet(name, sender.Put()); FAILED(hr)) return hr;
+    if (HRESULT hr = Senders().SendersGet(name, sender.Put(), waits); FAILED(hr))
+        return IsConnectedSince(releases) ? hr : E_ABORT;
     std::string duration;
     if (QueryFor<IZProps>(sender.Get()) && SUCCEEDED(PropsGetAny(sender.Get(), "duration", &duration)) &&
         !duration.empty())

@@ -67,7 +67,7 @@ private:
     void SourceIsOver_I() override { hearing_.isOver = true; }
     bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
-    HRESULT SetupPullModeSource();
+    HRESULT SetupPullModeSource(bool isOpening);    // then a program that hangs has as long as any URL
     HRESULT Connect(const ComPtr<IUnknown>& sender, uint64_t releases);
     void ListenLater(uint64_t releases);
     void ListenSoon();

@@ -95,6 +95,13 @@ TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
     WaitUntil([] { return MappedPictures() == 0; });
 }
 
+// How many of the last frames show different pictures.
+size_t CountPictures(const Record& record, size_t ofLast) {
+    const std::vector<int> numbers = Numbers(record);
+    if (numbers.size() < ofLast) return 0;
+    return std::set<int>(numbers.end() - std::ptrdiff_t(ofLast), numbers.end()).size();
+}
+
 // In a list that loops and can play nothing else meanwhile.
 TEST(OtherProgram, ItsLastPictureStandsUntilItIsBack) {
     for (const bool isHeld : {false, true}) {
@@ -105,18 +112,31 @@ TEST(OtherProgram, ItsLastPictureStandsUntilItIsBack) {
         TestList list;
         list.Add("nolvaret://cam", "read_url.max_wait=200");
         EXPECT_EQ(list.Start(), S_OK);
-        const auto countPictures = [&](size_t ofLast) {
-            const std::vector<int> numbers = Numbers(list.record);
-            if (numbers.size() < ofLast) return size_t{0};
-            return std::set<int>(numbers.end() - std::ptrdiff_t(ofLast), numbers.end()).size();
-        };
-        WaitUntil([&] { return countPictures(5) > 3; });
+        WaitUntil([&] { return CountPictures(list.record, 5) > 3; });
         isHeld ? void(kill(cam->process.Id(), SIGSTOP)) : cam->Kill();
-        WaitUntil([&] { return countPictures(75) == 1; });    // the other program is missed several times
+        WaitUntil([&] { return CountPictures(list.record, 75) == 1; });    // the other program is missed several times
         isHeld ? void(kill(cam->process.Id(), SIGCONT)) : void(cam = std::make_unique<OtherProgram>());
-        WaitUntil([&] { return countPictures(5) > 3; });
+        WaitUntil([&] { return CountPictures(list.record, 5) > 3; });
         for (const std::string& event : list.record.Events()) EXPECT_FALSE(event.starts_with("EOL")) << event;
     }
+}
+
+TEST(OtherProgram, IsWaitedForAtItsTurnWhenItIsNewAndHangs) {
+    OtherProgram cam;
+    PropertyTree options;
+    Find(options, "cam");
+    TestList list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(MakeClip({.frames = 10}));
+    ASSERT_EQ(list.Start(), S_OK);
+    kill(cam.process.Id(), SIGSTOP);
+    list.Add("nolvaret://cam", "read_url.max_wait=60000");
+    list.Add(MakeClip({}));
+    WaitUntil([&] { return CountPictures(list.record, 50) == 1; });
+    kill(cam.process.Id(), SIGCONT);
+    WaitUntil([&] { return CountPictures(list.record, 5) > 3; });
+    EXPECT_THAT(list.record.Events(), testing::Not(testing::Contains(testing::StartsWith("openfailed"))));
 }
 
 TEST(OtherProgram, HasNoTurnWhenItHasHungForLong) {
