@@ -17,6 +17,16 @@ HRESULT CCoZTrack::WithOwner(Body body) {
                       [&](TrackList& list) { return list.PositionOf(this) >= 0 ? body(list) : E_NOINTERFACE; });
 }
 
+// Runs body(TrackList&, AudioTrack&) for the track, and for its copies in films that still fade out.
+template <class Body>
+HRESULT CCoZTrack::SetHeard(Body body) {
+    Hold hold(shared_->lock);
+    shared_->ForFading([&](TrackList& list, PropertyTree&) {
+        if (const TrackList::Track copy = list.FindNumber(track_->number)) body(list, *copy);
+    });
+    return body(shared_->list, *track_);
+}
+
 HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) {
     return WithOwner([&](TrackList&) {
         track_->GetLoudness(input, output);
@@ -25,7 +35,13 @@ HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK
 }
 
 HRESULT CCoZTrack::TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
-    return WithOwner([&](TrackList& list) { return list.TrackModeSet_I(this, mode, addToTrack, addGain); });
+    return ComCall([&] {
+        return SetHeard([&](TrackList& list, AudioTrack& track) {
+            if (list.FindNumber(track.number).get() != &track) return E_NOINTERFACE;
+            list.SetMode(track, mode, addToTrack, addGain);
+            return S_OK;
+        });
+    });
 }
 
 HRESULT CCoZTrack::TrackModeGet(eZAudioTrackMode* mode, int32_t* addToTrack, double* addGain) {
@@ -70,8 +86,7 @@ HRESULT CCoZTrack::TrackOrderGet(int32_t* order) {
 
 HRESULT CCoZTrack::TrackChannelOrderSet(int32_t input, int32_t channel, int32_t order) {
     if (input) return E_NOTIMPL;
-    Hold hold(shared_->lock);
-    return track_->SetChannelPlace(channel, order);
+    return SetHeard([&](TrackList&, AudioTrack& track) { return track.SetChannelPlace(channel, order); });
 }
 
 HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t* order) {
@@ -84,10 +99,11 @@ HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t*
 
 HRESULT CCoZTrack::TrackGainSet(int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    Hold hold(shared_->lock);    // once for all channels: their ramps begin with the same frame
-    for (int32_t place = 0; place < kMaxAudioChannels; ++place)
-        if (channel < 0 || channel == place) track_->SetGain(size_t(place), gain, ramp);
-    return S_OK;
+    return SetHeard([&](TrackList&, AudioTrack& track) {    // once for all channels: their ramps begin with one frame
+        for (int32_t place = 0; place < kMaxAudioChannels; ++place)
+            if (channel < 0 || channel == place) track.SetGain(size_t(place), gain, ramp);
+        return S_OK;
+    });
 }
 
 HRESULT CCoZTrack::TrackGainGet(int32_t channel, double* gain) {
@@ -100,10 +116,11 @@ HRESULT CCoZTrack::TrackGainGet(int32_t channel, double* gain) {
 
 HRESULT CCoZTrack::TrackMuteSet(int32_t channel, int32_t mute, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    Hold hold(shared_->lock);
-    if (channel >= 0) return track_->SetMute(size_t(channel), mute != 0, ramp) ? S_OK : S_FALSE;
-    for (size_t place = 0; place < kMaxAudioChannels; ++place) track_->SetMute(place, mute != 0, ramp);
-    return S_OK;
+    return SetHeard([&](TrackList&, AudioTrack& track) {
+        if (channel >= 0) return track.SetMute(size_t(channel), mute != 0, ramp) ? S_OK : S_FALSE;
+        for (size_t place = 0; place < kMaxAudioChannels; ++place) track.SetMute(place, mute != 0, ramp);
+        return S_OK;
+    });
 }
 
 HRESULT CCoZTrack::TrackMuteGet(int32_t channel, int32_t* mute) {

@@ -1,10 +1,12 @@
 // A track as clients have it (takes objects).
 #pragma once
 #include <memory>
+#include <vector>
 
 #include "audio/TrackList.h"
 #include "platform/com/Object.h"
 #include "platform/system/Lock.h"
+#include "proptree/PropertyTree.h"
 
 namespace nolvaret {
 
@@ -14,6 +16,21 @@ namespace nolvaret {
 struct SharedTracks {
     Lock lock;
     TrackList list GUARDED_BY(lock);
+
+    // A film that a transition has taken from its item plays on with a copy. What a client sets for the item's sound
+    // counts for that too. Its lock comes after this one.
+    std::vector<std::weak_ptr<SharedTracks>> fading GUARDED_BY(lock);
+    PropertyTree* fadingOptions GUARDED_BY(lock) = nullptr;    // in such a copy: the film's, until it closes
+
+    template <class Body>    // body(TrackList&, PropertyTree&)
+    void ForFading(Body body) REQUIRES(lock) {
+        for (const std::weak_ptr<SharedTracks>& each : fading) {
+            const std::shared_ptr<SharedTracks> copy = each.lock();
+            if (!copy) continue;
+            Hold hold(copy->lock);
+            if (copy->fadingOptions) body(copy->list, *copy->fadingOptions);
+        }
+    }
 };
 
 // Any thread may call. While the input lacks the track, gains, mutes and the order of its channels are set for its
@@ -43,6 +60,8 @@ public:
 private:
     template <class Body>
     HRESULT WithOwner(Body body);
+    template <class Body>
+    HRESULT SetHeard(Body body);
 
     ModuleLock module_;
     const std::shared_ptr<SharedTracks> shared_;

@@ -52,6 +52,7 @@ HRESULT WriteLevels(IZFFrame* frame, const LoudnessSummary& loudness) {
 IZAudioImpl::IZAudioImpl() : tracks_(std::make_shared<SharedTracks>()) {}
 
 IZAudioImpl::~IZAudioImpl() {
+    LeaveItem();
     WithOwnTracks([](TrackList& list) {
         list.Clear();
         return S_OK;
@@ -85,10 +86,13 @@ HRESULT IZAudioImpl::WithOwnTracks(Body body) {
 void IZAudioImpl::TakeTracksOf(IZAudioImpl& other) {
     const auto copy = std::make_shared<SharedTracks>();
     std::shared_ptr<SharedTracks> taken;
-    other.WithOwnTracks([&](TrackList& list) {
+    other.WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // it holds the lock of those taken
         taken = other.Tracks();
+        std::erase_if(taken->fading, [](const auto& copied) { return copied.expired(); });
+        taken->fading.push_back(copy);
         Hold hold(copy->lock);
         copy->list.CopyFrom(list);
+        copy->fadingOptions = other.tree_;
         other.SetTracks(copy);
         return S_OK;
     });
@@ -97,6 +101,19 @@ void IZAudioImpl::TakeTracksOf(IZAudioImpl& other) {
         if (taken) SetTracks(taken);
         return S_OK;
     });
+}
+
+void IZAudioImpl::PassSoundOption(std::string_view path, std::string_view value) {
+    const std::shared_ptr<SharedTracks> tracks = Tracks();
+    Hold hold(tracks->lock);
+    tracks->ForFading([&](TrackList&, PropertyTree& options) { options.Set(path, value); });
+}
+
+// A film that has faded out is closed, and another client may play it from now on.
+void IZAudioImpl::LeaveItem() {
+    const std::shared_ptr<SharedTracks> tracks = Tracks();
+    Hold hold(tracks->lock);
+    tracks->fadingOptions = nullptr;
 }
 
 // ---- IZAudio ----
@@ -217,6 +234,7 @@ HRESULT IZAudioImpl::SetInputProps(const Z_AUD_PROPS& input) {
 }
 
 void IZAudioImpl::ResetAudioState() {
+    LeaveItem();
     WithOwnTracks([](TrackList& list) {
         for (const TrackList::Track& track : list.All()) track->ResetProcessing();
         return S_OK;

@@ -4,6 +4,7 @@
 #include <nolvaret/ComPtr.h>
 
 #include <memory>
+#include <string_view>
 
 #include "audio/AudioInterfaces.h"
 #include "foundation/FrameInterfaces.h"
@@ -48,8 +49,9 @@ public:
     void ResetAudioState();                             // at a close: frees the tracks' buffers
 
     // For a new object that follows another one: the tracks with all their settings, and the handles that clients have
-    // of them. The other one plays on with a copy.
+    // of them. The other one plays on with a copy. Until that closes, what a client sets here counts there too.
     void TakeTracksOf(IZAudioImpl& other);
+    void PassSoundOption(std::string_view path, std::string_view value);    // that a client has set, to the other one
 
     // For another target's sound in between. Clients keep their handles.
     std::shared_ptr<const KeptTracks> KeepTracks();
@@ -77,6 +79,7 @@ private:
     HRESULT WithOwnTracks(Body body);
     std::shared_ptr<SharedTracks> Tracks() const;
     void SetTracks(std::shared_ptr<SharedTracks> tracks);
+    void LeaveItem();
 
     mutable Lock tracksLock_;    // of the pointer, which changes under the lock of the tracks too
     std::shared_ptr<SharedTracks> tracks_ GUARDED_BY(tracksLock_);

@@ -199,7 +199,11 @@ HRESULT TrackList::TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode m
                                   double addGainDb) {
     const int32_t position = PositionOf(handle);
     if (position < 0) return AUDIO_E_NO_ROOM;
-    AudioTrack& track = *tracks_[size_t(position)];
+    SetMode(*tracks_[size_t(position)], mode, addToTrack, addGainDb);
+    return S_OK;
+}
+
+void TrackList::SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb) {
     track.mode = mode;
     for (const Track& other : known_)
         if (track.IsExclusive() && other->IsExclusive() && other.get() != &track) other->mode = eZAT_Enabled;
@@ -208,7 +212,6 @@ HRESULT TrackList::TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode m
         track.addGainDb = addGainDb;
     }
     LayoutOutputChannels(false);
-    return S_OK;
 }
 
 HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels) {

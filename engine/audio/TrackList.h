@@ -38,6 +38,7 @@ public:
     HRESULT Add(int32_t source, std::vector<int> channels, std::string description, Track* added);
     HRESULT Remove(const IZAudioTrack* handle);
 
+    void SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     HRESULT TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     HRESULT TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels);
     HRESULT TrackOrderSet_I(const IZAudioTrack* handle, int32_t order);

@@ -467,6 +467,10 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     std::string_view option;
     if (NamesOption(path, target_options::kImageStub, "file")) ShowStub(ReadStub(std::string(value), kStubWait));
     ExternalAudio().OnPropsSet(path, IsPlaying());
+    const bool isOfSound =
+        StartsWithNoCase(path, "audio::") || NamesOption(path, output_options::kAudioEnabled, "object") ||
+        NamesOption(path, audio_options::kChannels, "object") || NamesOption(path, audio_options::kGain, "object");
+    if (isOfSound) PassSoundOption(path, value);
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(tree, output_options::kInternalReceiver));
     } else if (StartsWithNoCase(path, "file::", &option)) {

@@ -8,6 +8,7 @@ struct IZFileSuccessor_I : IUnknown {
     // A closed file object for an item, with this one's target, range, options and tracks. The two share their
     // callbacks and event sinks from now on. Plug-ins stay behind, as they leave at every close.
     virtual HRESULT CopyCreate_I(IZObject** copy) = 0;
-    // The same, and the handles that clients have of the tracks go over with them.
+    // The same, and the handles that clients have of the tracks go over with them. What is set for the successor's
+    // sound counts for this one too, until it closes.
     virtual HRESULT SuccessorCreate_I(IZObject** successor) = 0;
 };

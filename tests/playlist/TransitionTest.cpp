@@ -467,6 +467,39 @@ TEST(Transition, AnItemKeepsItsOptionsAndCallbacks) {
     EXPECT_GE(std::ranges::count(heard.Frames(), 0.0, &Record::Entry::start), 3);
 }
 
+// Each of the item's controls reaches the film that fades out, and counts for the item's next turn.
+TEST(Transition, WhatFadesOutCanBeSilenced) {
+    ComPtr<IZAudioTrack> track;
+    const std::pair<const char*, std::function<HRESULT(const ComPtr<IZItem>&)>> ways[] = {
+        {"command",
+         [](auto& item) {
+             return item.template As<IZObject>()->ObjectCommandExecute(u"mute", u"true", nullptr, nullptr);
+         }},
+        {"handle", [&](auto&) { return track->TrackGainSet(-1, -200, 0); }},
+        {"mode", [&](auto&) { return track->TrackModeSet(eZAT_Disabled, 0, 0); }},
+        {"option", [](auto& item) { return item.template As<IZProps>()->PropsSet(u"object::audio_gain", u"-200"); }},
+    };
+    for (const auto& [name, silence] : ways) {
+        SCOPED_TRACE(name);
+        MixingList list;
+        list.Set("loop", "true");
+        const ComPtr<IZItem> item = list.Add(Grey(200, 8000, 50), "out=0.2");
+        list.Describe(list.Add(Grey(100, 0, 50)), "transition_in", {{"time", "1.6"}});
+        item.As<IZAudio>()->AudioTracksSetCount(1);
+        ASSERT_EQ(item.As<IZAudio>()->AudioTrackGetByIndex(0, nullptr, track.Put()), S_OK);
+        HRESULT result = E_FAIL;
+        list.onShown = [&](size_t number) {
+            if (number == 10) result = silence(item);
+        };
+        list.Start();
+        list.record.WaitForEvent("switch to", 4);
+        list.Close();
+        EXPECT_EQ(result, S_OK);
+        EXPECT_GT(list.From(1)[5].sound.back(), 5000);
+        for (size_t i = 20; i < 55; ++i) EXPECT_THAT(list.From(1)[i].sound, testing::Each(0)) << i;
+    }
+}
+
 TEST(Transition, AClientsOwnObjectStaysInItsItem) {
     TestFile own;
     own.Load(Grey(200, 0, 50), "out=0.2");
