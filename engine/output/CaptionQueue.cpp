@@ -53,11 +53,10 @@ void CaptionQueue::PushPair(int field, CaptionPairs::Pair pair) {
 CaptionQueue::Share CaptionQueue::Take() {
     Share share = std::exchange(rest_, {});
     for (int field = 0; field < 2; ++field) {
-        std::deque<CaptionPairs::Pair>& waiting = pairs_[field].waiting;
-        if (waiting.empty()) continue;
+        const std::optional<CaptionPairs::Pair> pair = pairs_[field].Take();
+        if (!pair) continue;
         share.tags_[0].resize(4, kNone);
-        std::ranges::copy(waiting.front(), share.tags_[0].begin() + 2 * field);
-        waiting.pop_front();
+        std::ranges::copy(*pair, share.tags_[0].begin() + 2 * field);
     }
     return share;
 }

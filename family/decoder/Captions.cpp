@@ -42,10 +42,9 @@ void Captions::Attach(IZFrame& frame) {
     if (!std::exchange(hasAny_, false) && waiting_[0].waiting.empty() && waiting_[1].waiting.empty()) return;
     uint8_t pairs[4] = {kNone, kNone, kNone, kNone};
     for (int field = 0; field < 2; ++field) {
-        std::deque<CaptionPairs::Pair>& waiting = waiting_[field].waiting;
-        if (waiting.empty()) continue;
-        std::ranges::copy(waiting.front(), pairs + 2 * field);
-        waiting.pop_front();
+        const std::optional<CaptionPairs::Pair> pair = waiting_[field].Take();
+        if (!pair) continue;
+        std::ranges::copy(*pair, pairs + 2 * field);
         has608_ = true;
     }
     frame.FrameDataSet(Tag("C608"), sizeof pairs, pairs);

@@ -96,12 +96,13 @@ TEST(Captions, TwoEqualCommandsStayTwo) {
 
 TEST(Captions, MayComeFromAnotherFile) {
     const std::string file =
-        MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9470 c8e9\n\n00:00:03:00\t942c\n");
+        MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n00:00:01:00\t9420 9420 c8e9\n\n00:00:03:00\t942c\n");
     Player player(MakeClip({}), "force_cc_file='" + file + "'");
     player.receiver->keepsFrames = true;
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 100);
-    EXPECT_EQ(TagOf(*frames[25].frame, "C608"), (Bytes{0x94, 0x20, 0x80, 0x80}));
+    for (int frame : {25, 26})    // a command is sent twice
+        EXPECT_EQ(TagOf(*frames[frame].frame, "C608"), (Bytes{0x94, 0x20, 0x80, 0x80}));
     EXPECT_EQ(TagOf(*frames[27].frame, "C608"), (Bytes{0xC8, 0xE9, 0x80, 0x80}));
     EXPECT_EQ(TagOf(*frames[28].frame, "C608"), Bytes());
     EXPECT_EQ(TagOf(*frames[75].frame, "C608"), (Bytes{0x94, 0x2C, 0x80, 0x80}));
