@@ -51,8 +51,8 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
         position_ += length;
     } else {
         convertsRate_ = true;
-        const bool mixesFields = HasFields(input) && HasFields(output) && std::abs(rate) == 1 && !isHeld &&
-                                 std::abs(input.dblRate / output.dblRate - 1) > kFewPictures;
+        const bool mixesFields = HasFields(input) && HasFields(output) && !isHeld &&
+                                 std::abs(input.dblRate * std::abs(rate) / output.dblRate - 1) > kFewPictures;
         PlanRateConversion(time, input, output, begin, mixesFields, &plan);
     }
     if (StartsStretch(time.eFFlags)) {
