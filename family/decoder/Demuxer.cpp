@@ -439,7 +439,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             av_packet_unref(packet);
             continue;
         }
-        if (error >= 0 && isDatagram_ && IsCancelled(this)) {
+        if (error >= 0 && isNetwork_ && IsCancelled(this)) {
             av_packet_unref(packet);
             wasBroken_ = !stop_;
             return AVERROR_EXIT;

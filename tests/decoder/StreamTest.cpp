@@ -547,25 +547,34 @@ TEST(Stream, EndsWhenItsSenderHasGone) {
 
 // What its decoder still held came when the sender was given up, and moved a picture that had long stood still.
 TEST(Stream, MovesNoMoreOnceItsSenderIsSilent) {
-    const int port = FreePort();
-    std::optional<Sender> sender(std::in_place, Film(), port, 4.0);
-    Player player("udp://127.0.0.1:" + std::to_string(port),
-                  "network.buffer_min=0.2 ::probesize=200000 read_url.max_wait=2500 open_url.max_wait=10000");
-    ASSERT_EQ(player.opened, S_OK);
-    player.props->PropsSet(u"open_url.max_wait", u"200");
-    std::atomic<bool> isLate{false};
-    std::atomic<int> late{0};
-    player.receiver->onFrame = [&](const Taken&) {
-        late += isLate;
-        return S_OK;
-    };
-    player.Start();
-    player.receiver->WaitFor(50);
-    sender.reset();
-    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
-    isLate = true;
-    player.receiver->WaitForEnd();
-    EXPECT_LE(late, 1);    // the end comes with the last one
+    for (const bool isDatagram : {true, false}) {
+        SCOPED_TRACE(isDatagram);
+        const int port = FreePort();
+        std::optional<Sender> sender;
+        std::optional<Server> server;
+        if (isDatagram)
+            sender.emplace(Film(), port, 4.0);
+        else
+            server.emplace(Film(), false).seconds = 4;
+        Player player(isDatagram ? "udp://127.0.0.1:" + std::to_string(port) : server->Url(),
+                      "network.buffer_min=0.2 ::probesize=200000 read_url.max_wait=2500 open_url.max_wait=10000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.props->PropsSet(u"open_url.max_wait", u"200");
+        if (server) server->StopListening();
+        std::atomic<bool> isLate{false};
+        std::atomic<int> late{0};
+        player.receiver->onFrame = [&](const Taken&) {
+            late += isLate;
+            return S_OK;
+        };
+        player.Start();
+        player.receiver->WaitFor(isDatagram ? 50 : 90);
+        sender.reset();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        isLate = true;
+        player.receiver->WaitForEnd();
+        EXPECT_LE(late, 1);    // the end comes with the last one
+    }
 }
 
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
