@@ -89,6 +89,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmResume_I(int32_t isCalledOff) override;
+    void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;

@@ -374,8 +374,10 @@ HRESULT CCoZFile::GoBackTo(double position) {
 }
 
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    if (receiver)
-        feedsFade_ = fadesOut_ = awaitsTurn_ = false;    // first: the frame that waits for it goes out at once
+    if (receiver) {    // first: the frame that waits for it goes out at once
+        feedsFade_ = fadesOut_ = awaitsTurn_ = false;
+        ProgrammeSetOver_I(false);
+    }
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
     feedsFade_ = fadesOut_ = false;
     return hr;

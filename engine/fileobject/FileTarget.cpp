@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "exchange/SenderEnd.h"
 #include "fileobject/ChangeType.h"
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayRangeEnd.h"
@@ -160,10 +161,15 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     return hr;
 }
 
-void CCoZFile::FilmLeft_I(int32_t isOver) {
+void CCoZFile::NewsEnd_I() {
     ++departures_;
-    if (isOver) awaitsTurn_ = true;
     if (opensNews_) readers_.EndOpening(FileReaders::kIncoming);
+}
+
+void CCoZFile::FilmLeft_I(int32_t isOver) {
+    if (isOver) awaitsTurn_ = true;
+    NewsEnd_I();
+    EndSender(*this);
 }
 
 HRESULT CCoZFile::BeginChange(Change& change) {

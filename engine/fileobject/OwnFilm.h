@@ -20,8 +20,10 @@ struct IZOwnFilm_I : IUnknown {
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
     // begins with them unless that `isCalledOff`.
     virtual HRESULT FilmResume_I(int32_t isCalledOff) = 0;
-    // Its list goes on without it. News that aren't open yet come too late. `isOver`: it comes back at its next turn,
-    // and news that it is given until then come before that.
+    // News that aren't open yet come too late.
+    virtual void NewsEnd_I() = 0;
+    // The same, since its list goes on without it, and so do those who play it by name. `isOver`: it comes back at its
+    // next turn, and news that it is given until then come before that.
     virtual void FilmLeft_I(int32_t isOver) = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
     virtual HRESULT FilmHasNext_I() = 0;

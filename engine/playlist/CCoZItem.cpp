@@ -284,8 +284,7 @@ void CCoZItem::MarkLeft(bool isOver) {
 
 void CCoZItem::EndNews() {
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->EndNews();
-    if (IsPlaylistItem()) return;    // it has a position and a state of its own
-    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I(false);
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NewsEnd_I();
 }
 
 bool CCoZItem::HasNewsFirst() const {

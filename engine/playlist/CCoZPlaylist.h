@@ -58,6 +58,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
+    void NewsEnd_I() override {}                                  // it has a position and a state of its own
     void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
