@@ -26,7 +26,7 @@ struct TrackSettings {
     int32_t number = -1;
     std::string description;
     eZAudioTrackMode mode = eZAT_Enabled;
-    int32_t addToTrack = -1;    // a position, in the modes that add it to another track
+    int32_t addToTrack = -1;    // a place among all known tracks, in the modes that add it to another one
     double addGainDb = 0;
 
     bool isVirtual = false;              // added by a client, where the others follow the split of the input

@@ -45,9 +45,9 @@ HRESULT CCoZTrack::TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, doubl
 }
 
 HRESULT CCoZTrack::TrackModeGet(eZAudioTrackMode* mode, int32_t* addToTrack, double* addGain) {
-    return WithOwner([&](TrackList&) {
+    return WithOwner([&](TrackList& list) {
         if (mode) *mode = track_->mode;
-        if (addToTrack && track_->IsAdded()) *addToTrack = track_->addToTrack;
+        if (addToTrack && track_->IsAdded()) *addToTrack = list.GetAddToTrack(*track_);
         if (addGain && track_->IsAdded()) *addGain = track_->addGainDb;
         return S_OK;
     });

@@ -16,6 +16,13 @@ void Wire(AudioTrack& track, const std::vector<int>& counts, int32_t number, std
     track.SetInputChannels(first, counts[size_t(number)], offsets);
 }
 
+// Where in `to` the track stands that has that place in `from`; -1 if it has gone. A free place stays as it is.
+int32_t Translate(int32_t place, const std::vector<TrackList::Track>& from, const std::vector<TrackList::Track>& to) {
+    if (size_t(place) >= from.size()) return place;
+    const auto found = std::ranges::find(to, from[size_t(place)]);
+    return found == to.end() ? -1 : int32_t(found - to.begin());
+}
+
 }    // namespace
 
 TrackList::Track TrackList::FindNumber(int32_t number) const {
@@ -30,6 +37,21 @@ int32_t TrackList::PositionOf(const IZAudioTrack* handle) const {
 
 bool TrackList::HasExclusive() const { return std::ranges::any_of(tracks_, &AudioTrack::IsExclusive); }
 
+AudioTrack* TrackList::TargetOf(const AudioTrack& track) const {
+    if (!track.IsAdded() || size_t(track.addToTrack) >= known_.size()) return nullptr;
+    const Track& target = known_[size_t(track.addToTrack)];
+    return IsThere(target) ? target.get() : nullptr;
+}
+
+// Tracks go or move. Those that are added to another one stay with it.
+template <class Change>
+void TrackList::ChangeKnown(Change change) {
+    const std::vector<Track> before = known_;
+    change();
+    for (const Track& track : known_) track->addToTrack = Translate(track->addToTrack, before, known_);
+    SelectTracks();
+}
+
 template <class Test>
 void TrackList::DropIf(Test goes) {
     for (const Track& track : known_) {
@@ -37,14 +59,19 @@ void TrackList::DropIf(Test goes) {
         track->isAttached = false;
         track->handle = nullptr;
     }
-    std::erase_if(known_, [](const Track& track) { return !track->isAttached; });
-    SelectTracks();
+    ChangeKnown([this] { std::erase_if(known_, [](const Track& track) { return !track->isAttached; }); });
 }
 
 void TrackList::SelectTracks() {
     tracks_.clear();
-    for (const Track& track : known_)
-        if (track->isVirtual || track->number < inputTracks_) tracks_.push_back(track);
+    std::ranges::copy_if(known_, std::back_inserter(tracks_), [this](const Track& track) { return IsThere(track); });
+}
+
+// As clients count them. Those that the input lacks follow the others.
+std::vector<TrackList::Track> TrackList::ByPosition() const {
+    std::vector<Track> all = known_;
+    std::stable_partition(all.begin(), all.end(), [this](const Track& track) { return IsThere(track); });
+    return all;
 }
 
 // ---- The input and its split ----
@@ -208,10 +235,14 @@ void TrackList::SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToT
     for (const Track& other : known_)
         if (track.IsExclusive() && other->IsExclusive() && other.get() != &track) other->mode = eZAT_Enabled;
     if (track.IsAdded()) {
-        track.addToTrack = addToTrack;
+        track.addToTrack = Translate(addToTrack, ByPosition(), known_);
         track.addGainDb = addGainDb;
     }
     LayoutOutputChannels(false);
+}
+
+int32_t TrackList::GetAddToTrack(const AudioTrack& track) const {
+    return Translate(track.addToTrack, known_, ByPosition());
 }
 
 HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels) {
@@ -233,14 +264,15 @@ HRESULT TrackList::TrackOrderSet_I(const IZAudioTrack* handle, int32_t order) {
     if (position < 0) return Z_E_NO_ENTRY;
     order = std::clamp(order, 0, int32_t(tracks_.size()));
     if (order == position || order == position + 1) return S_FALSE;
-    const auto from = std::ranges::find(known_, tracks_[size_t(position)]);
-    const auto before =
-        size_t(order) < tracks_.size() ? std::ranges::find(known_, tracks_[size_t(order)]) : known_.end();
-    if (order < position)
-        std::rotate(before, from, from + 1);
-    else
-        std::rotate(from, from + 1, before);
-    SelectTracks();
+    ChangeKnown([&] {
+        const auto from = std::ranges::find(known_, tracks_[size_t(position)]);
+        const auto before =
+            size_t(order) < tracks_.size() ? std::ranges::find(known_, tracks_[size_t(order)]) : known_.end();
+        if (order < position)
+            std::rotate(before, from, from + 1);
+        else
+            std::rotate(from, from + 1, before);
+    });
     LayoutOutputChannels(false);
     return S_OK;
 }
@@ -273,6 +305,9 @@ std::shared_ptr<const KeptTracks> TrackList::Keep() const {
 }
 
 void TrackList::Restore(const KeptTracks& kept) {
+    DropIf([&](const AudioTrack& track) {
+        return std::ranges::find(kept.originals, &track, &Track::get) == kept.originals.end();
+    });
     std::vector<Track> tracks;
     for (size_t i = 0; i < kept.originals.size(); ++i) {
         const Track &track = kept.originals[i], &copy = kept.copy.known_[i];
@@ -283,7 +318,6 @@ void TrackList::Restore(const KeptTracks& kept) {
         track->isAttached = true;
         if (!track->handle) track->handle = kept.handles[i];
     }
-    DropIf([&](const AudioTrack& track) { return std::ranges::find(tracks, &track, &Track::get) == tracks.end(); });
     *this = kept.copy;
     known_ = std::move(tracks);
     SelectTracks();

@@ -20,6 +20,7 @@ public:
     const std::vector<Track>& All() const { return tracks_; }
     Track FindNumber(int32_t number) const;
     int32_t PositionOf(const IZAudioTrack* handle) const;    // -1: none of ours
+    AudioTrack* TargetOf(const AudioTrack& track) const;     // that it is added to; null: none, or none for now
     bool HasExclusive() const;
 
     // ---- The input and its split ----
@@ -40,6 +41,7 @@ public:
 
     void SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     HRESULT TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
+    int32_t GetAddToTrack(const AudioTrack& track) const;    // as TrackModeSet_I takes it
     HRESULT TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels);
     HRESULT TrackOrderSet_I(const IZAudioTrack* handle, int32_t order);
     HRESULT TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) const;
@@ -54,9 +56,13 @@ public:
     void Clear();    // its owner must, at its end: a track and its handle hold each other
 
 private:
+    template <class Change>
+    void ChangeKnown(Change change);
     template <class Test>
     void DropIf(Test goes);
+    bool IsThere(const Track& track) const { return track->isVirtual || track->number < inputTracks_; }
     void SelectTracks();
+    std::vector<Track> ByPosition() const;
     void UpdateAsked();
     void UpdateTracks(bool applyChannelsPerTrack = true);
     void UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber);

@@ -1,5 +1,9 @@
 #include "audio/TrackMixer.h"
 
+#include <algorithm>
+#include <functional>
+#include <iterator>
+
 #include "audio/TrackSplit.h"
 
 namespace nolvaret {
@@ -20,12 +24,25 @@ void MixOthersInto(AudioTrack& track, const Tracks& tracks, bool silent) {
     track.MeasureTrackOutput(silent);
 }
 
-// In place, so a target that is in the output already leaves with the sum.
-void AddToTarget(AudioTrack& track, const Tracks& tracks, bool silent) {
-    if (size_t(track.addToTrack) >= tracks.size()) return;
-    AudioTrack& target = *tracks[size_t(track.addToTrack)];
-    target.MixFrom(track, DecibelsToGain(track.addGainDb));
-    if (track.mode == eZAT_Enabled_AddTo) target.MeasureTrackOutput(silent);
+// How many other tracks the sound of this one is added to, one through the other. In a ring that never ends.
+size_t ChainLength(const TrackList& tracks, const AudioTrack* track) {
+    size_t length = 0;
+    while (length < kMaxAudioTracks && (track = tracks.TargetOf(*track))) ++length;
+    return length;
+}
+
+// In place, so a target in the output leaves with the sum. The longest chains begin, so that each arrives whole.
+void MixAddedTracks(const TrackList& tracks, bool silent) {
+    Tracks added;
+    std::ranges::copy_if(tracks.All(), std::back_inserter(added), [](const auto& track) { return track->IsAdded(); });
+    std::ranges::stable_sort(added, std::greater(),
+                             [&](const auto& track) { return ChainLength(tracks, track.get()); });
+    for (const auto& track : added) {
+        AudioTrack* const target = tracks.TargetOf(*track);
+        if (!target) continue;
+        target->MixFrom(*track, DecibelsToGain(track->addGainDb));
+        target->MeasureTrackOutput(silent);
+    }
 }
 
 }    // namespace
@@ -41,8 +58,8 @@ TrackMix MixTracks(const TrackList& tracks, const Z_AUD_PROPS& format, const voi
         if (hasExclusive && !track->IsExclusive()) continue;
         if (hasExclusive || track->mode == eZAT_Enabled || track->mode == eZAT_Enabled_AddTo) Append(*track, &mix);
         if (track->mode == eZAT_Mix_Exclusive) MixOthersInto(*track, all, silent);
-        if (track->IsAdded()) AddToTarget(*track, all, silent);
     }
+    if (!hasExclusive) MixAddedTracks(tracks, silent);
     return mix;
 }
 

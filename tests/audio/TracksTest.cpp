@@ -87,6 +87,10 @@ TEST(Tracks, DecideWhichChannelsLeave) {
          2},
         {"added to itself", [&](auto& o) { mode(o, 0, eZAT_Enabled_AddTo, 0); }, {2, 4, 3, 4, 5, 6}, 0x2A},
         {"added to none", [&](auto& o) { mode(o, 0, eZAT_Disabled_AddTo, 3); }, {3, 4, 5, 6}, 0xA},
+        {"added one through the other",
+         [&](auto& o) { mode(o, 2, eZAT_Disabled_AddTo, 1), mode(o, 1, eZAT_Disabled_AddTo, 0); },
+         {9, 12},
+         2},
         {"to the front", [](auto& o) { o.Track(2)->TrackOrderSet(-5); }, {5, 6, 1, 2, 3, 4}, 0x2A},
         {"in front of the last", [](auto& o) { o.Track(0)->TrackOrderSet(2); }, {3, 4, 1, 2, 5, 6}, 0x2A},
         {"behind the last", [](auto& o) { o.Track(0)->TrackOrderSet(3); }, {3, 4, 5, 6, 1, 2}, 0x2A},
@@ -157,6 +161,55 @@ TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
     owner->AudioSplitStringSet(u"2, 4");
     EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(6))), ElementsAre(1, 2, 3, 4, 5, 6));
     EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
+}
+
+// The first track is added to A, of two that the client has made.
+TEST(Tracks, StayAddedToTheSameOne) {
+    const struct {
+        const char* name;
+        std::function<void(TrackOwner&, IZAudioTrack* a, IZAudioTrack* b)> change;
+        int32_t input;
+        std::vector<int> channels;
+        int32_t target;
+    } cases[] = {
+        {"as they are", [](auto&, auto, auto) {}, 6, {1, 2, 3, 4, 5, 6, 1, 2, 0, 0}, 3},
+        {"fewer tracks", [](auto&, auto, auto) {}, 4, {1, 2, 3, 4, 1, 2, 0, 0}, 2},
+        {"a single one", [](auto&, auto, auto) {}, 2, {1, 2, 1, 2, 0, 0}, 1},
+        {"another order", [](auto&, auto, auto b) { b->TrackOrderSet(0); }, 6, {0, 0, 1, 2, 3, 4, 5, 6, 1, 2}, 4},
+        {"A in front", [](auto&, auto a, auto) { a->TrackOrderSet(0); }, 2, {1, 2, 1, 2, 0, 0}, 0},
+        {"a smaller split", [](auto& o, auto, auto) { o.AudioSplitStringSet(u"6"); }, 2, {1, 2, 1, 2, 0, 0}, 1},
+        {"without A", [](auto& o, auto a, auto) { o.AudioTrackRemove(a); }, 6, {1, 2, 3, 4, 5, 6, 0, 0}, -1},
+        {"set anew",
+         [](auto& o, auto, auto) {
+             int32_t target = 0;
+             o.SetInputProps({2, 48000, 16, 0});
+             o.Track(0)->TrackModeGet(nullptr, &target, nullptr);
+             o.Track(0)->TrackModeSet(eZAT_Enabled_AddTo, target, 0);
+         },
+         6,
+         {1, 2, 3, 4, 5, 6, 1, 2, 0, 0},
+         3},
+    };
+    for (const auto& c : cases) {
+        const ComPtr<TrackOwner> owner = Owner(6, u"2, 2, 2"), loaded = MakeObject<TrackOwner>();
+        const auto a = AddVirtual(*owner.Get(), -1, u"9, 9", eZAT_Enabled);
+        const auto b = AddVirtual(*owner.Get(), -1, u"9, 9", eZAT_Enabled);
+        owner->Track(0)->TrackModeSet(eZAT_Enabled_AddTo, 3, 0);
+        c.change(*owner.Get(), a.Get(), b.Get());
+        owner->SetInputProps({c.input, 48000, 16, 0});
+        const std::shared_ptr<const KeptTracks> kept = owner->KeepTracks();
+        owner->AudioTrackRemove(a.Get());
+        owner->RestoreTracks(*kept);
+        const XMLParse::XMLNodePtr document = Document("");
+        owner->SaveAudioSettings(document);
+        loaded->LoadAudioSettings(document);
+        for (const auto& heard : {owner, loaded}) {
+            int32_t target = -2;
+            EXPECT_EQ(ChannelsOf(heard->Play(CountingFrame(c.input))), c.channels) << c.name;
+            heard->Track(0)->TrackModeGet(nullptr, &target, nullptr);
+            EXPECT_EQ(target, c.target) << c.name;
+        }
+    }
 }
 
 // A mono film plays when the list is saved.
