@@ -9,11 +9,13 @@
 namespace nolvaret {
 namespace {
 
-// Gives a track the channels of input track `number`, or those of them that `offsets` names.
-void Wire(AudioTrack& track, const std::vector<int>& counts, int32_t number, std::span<const int> offsets = {}) {
-    if (size_t(number) >= counts.size()) return track.SetInputChannels(0, 0);
-    const int first = std::accumulate(counts.begin(), counts.begin() + number, 0);
-    track.SetInputChannels(first, counts[size_t(number)], offsets);
+// `counts`: the channels of each input track. A virtual one takes them from another, or from the whole input.
+void Wire(AudioTrack& track, const std::vector<int>& counts) {
+    const int32_t source = track.isVirtual ? track.sourceTrack : track.number;
+    if (source >= std::ssize(counts)) return track.SetInputChannels(0, 0);
+    const auto from = counts.begin() + std::max(source, 0), to = source < 0 ? counts.end() : from + 1;
+    track.SetInputChannels(std::accumulate(counts.begin(), from, 0), std::accumulate(from, to, 0),
+                           track.virtualChannels);
 }
 
 // Where in `to` the track stands that has that place in `from`; -1 if it has gone. A free place stays as it is.
@@ -35,7 +37,10 @@ int32_t TrackList::PositionOf(const IZAudioTrack* handle) const {
     return !handle || found == tracks_.end() ? -1 : int32_t(found - tracks_.begin());
 }
 
-bool TrackList::HasExclusive() const { return std::ranges::any_of(tracks_, &AudioTrack::IsExclusive); }
+bool TrackList::HasExclusive() const {
+    return std::ranges::any_of(
+        tracks_, [](const Track& track) { return track->IsExclusive() && track->GetInputChannelCount() > 0; });
+}
 
 AudioTrack* TrackList::TargetOf(const AudioTrack& track) const {
     if (!track.IsAdded() || size_t(track.addToTrack) >= known_.size()) return nullptr;
@@ -86,7 +91,7 @@ HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input) {
 }
 
 void TrackList::SetSplit(uint32_t bits) {
-    splitOverride_ = bits ? bits : uint32_t(input_.nTrackSplitBits);
+    splitOverride_ = bits;
     UpdateAsked();
 }
 
@@ -102,7 +107,8 @@ HRESULT TrackList::SetChannelsPerTrack(int32_t channels) {
         tracks_, [](const Track& track) { return !track->IsDisabled() && track->GetInputChannelCount() > 0; });
     if (std::max<int64_t>(heard, 1) * channels > kMaxAudioChannels) return AUDIO_E_TOO_MANY_TRACKS;
     if (channels != 0) channelsPerTrack_ = channels;
-    LayoutOutputChannels(true);
+    for (const Track& track : known_) track->SetOutputChannels(channelsPerTrack_);
+    LayoutOutputChannels();
     return S_OK;
 }
 
@@ -115,9 +121,12 @@ void TrackList::UpdateAsked() {
     });
 }
 
-void TrackList::UpdateTracks(bool applyChannelsPerTrack) {
-    const std::vector<int> counts =
-        SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
+std::vector<int> TrackList::CountChannels() const {
+    return SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
+}
+
+void TrackList::UpdateTracks() {
+    const std::vector<int> counts = CountChannels();
     const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
 
     int32_t highest = -1;
@@ -135,62 +144,43 @@ void TrackList::UpdateTracks(bool applyChannelsPerTrack) {
     const int32_t before = std::exchange(inputTracks_, wanted);
     SelectTracks();
     for (const Track& track : tracks_) {
-        if (track->isVirtual) continue;
-        Wire(*track, counts, track->number);
-        if (track->number >= before) track->EndRamps();
+        Wire(*track, counts);
+        if (!track->isVirtual && track->number >= before) track->EndRamps();
     }
-    UpdateVirtualTracks(counts, wanted);
-    LayoutOutputChannels(applyChannelsPerTrack);
+    NumberVirtualTracks();
+    LayoutOutputChannels();
 }
 
-// They move along when the number of input tracks changes, and look for their channels anew.
-void TrackList::UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber) {
+// They move along when the number of input tracks changes.
+void TrackList::NumberVirtualTracks() {
     int32_t lowest = INT32_MAX;
     for (const Track& track : tracks_)
         if (track->isVirtual) lowest = std::min(lowest, track->number);
-    if (lowest == firstNumber) return;
-    for (const Track& track : tracks_) {
-        if (!track->isVirtual) continue;
-        track->number = int32_t(std::min<int64_t>(int64_t(track->number) - lowest + firstNumber, INT32_MAX));
-        if (track->virtualChannels.empty()) continue;
-        if (track->sourceTrack < 0)
-            track->SetInputChannels(0, 0, track->virtualChannels);
-        else
-            Wire(*track, counts, track->sourceTrack, track->virtualChannels);
-    }
+    for (const Track& track : tracks_)
+        if (track->isVirtual)
+            track->number = int32_t(std::min<int64_t>(int64_t(track->number) - lowest + inputTracks_, INT32_MAX));
 }
 
-void TrackList::LayoutOutputChannels(bool applyChannelsPerTrack) {
+// What finds no room is left out until there is some.
+void TrackList::LayoutOutputChannels() {
     const bool hasExclusive = HasExclusive();
     outputChannels_ = 0;
     for (const Track& track : tracks_) {
-        if (applyChannelsPerTrack) track->SetOutputChannels(channelsPerTrack_);
         const int32_t channels = track->GetOutputChannels();
-        track->firstOutput = -1;
-        if (track->IsExclusive()) {
-            track->firstOutput = 0;
-            outputChannels_ = channels;
-        } else if (track->IsDisabled() || hasExclusive) {
-            continue;
-        } else if (outputChannels_ + channels <= kMaxAudioChannels) {
-            track->firstOutput = outputChannels_;
-            outputChannels_ += channels;
-        } else {
-            track->mode = eZAT_Disabled;
-        }
+        const bool isWanted = hasExclusive ? track->IsExclusive() : !track->IsDisabled();
+        const bool isHeard = isWanted && outputChannels_ + channels <= kMaxAudioChannels;
+        track->firstOutput = isHeard ? outputChannels_ : -1;
+        if (isHeard) outputChannels_ += channels;
     }
 }
 
 // ---- Single tracks ----
 
 HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string description, Track* added) {
-    int32_t first = 0, count = std::clamp(input_.nChannels, 0, kMaxAudioChannels);
     if (source >= 0) {
         const Track from = FindNumber(source);
         if (!from) return Z_E_INDEX;
         if (from->isVirtual) return E_INVALIDARG;
-        first = from->GetFirstInputChannel();
-        count = from->GetInputChannelCount();
     }
     if (!channels.empty() && outputChannels_ + std::ssize(channels) > kMaxAudioChannels) return AUDIO_E_NO_ROOM;
 
@@ -204,10 +194,10 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     settings.virtualChannels = std::move(channels);
     settings.outputChannels = channelsPerTrack_;
     const Track track = std::make_shared<AudioTrack>(std::move(settings));
-    if (first >= 0) track->SetInputChannels(first, count, track->virtualChannels);
+    Wire(*track, CountChannels());
     known_.push_back(track);
     SelectTracks();
-    LayoutOutputChannels(false);
+    LayoutOutputChannels();
     *added = track;
     return S_OK;
 }
@@ -218,7 +208,7 @@ HRESULT TrackList::Remove(const IZAudioTrack* handle) {
     const Track removed = tracks_[size_t(position)];
     if (!removed->isVirtual) return AUDIO_E_NOT_VIRTUAL;
     DropIf([&](const AudioTrack& track) { return &track == removed.get(); });
-    LayoutOutputChannels(false);
+    LayoutOutputChannels();
     return S_OK;
 }
 
@@ -238,7 +228,7 @@ void TrackList::SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToT
         track.addToTrack = Translate(addToTrack, ByPosition(), known_);
         track.addGainDb = addGainDb;
     }
-    LayoutOutputChannels(false);
+    LayoutOutputChannels();
 }
 
 int32_t TrackList::GetAddToTrack(const AudioTrack& track) const {
@@ -253,8 +243,8 @@ HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t output
     const int32_t channels = outputChannels >= 1 ? outputChannels : track.GetInputChannelCount();
     if (channels > kMaxAudioChannels || outputChannels_ + channels - track.GetOutputChannels() > kMaxAudioChannels)
         return AUDIO_E_NO_ROOM;
-    track.SetOutputChannels(channels);
-    LayoutOutputChannels(false);
+    track.SetOutputChannels(outputChannels);
+    LayoutOutputChannels();
     return S_OK;
 }
 
@@ -273,7 +263,7 @@ HRESULT TrackList::TrackOrderSet_I(const IZAudioTrack* handle, int32_t order) {
         else
             std::rotate(from, from + 1, before);
     });
-    LayoutOutputChannels(false);
+    LayoutOutputChannels();
     return S_OK;
 }
 
@@ -342,7 +332,7 @@ void TrackList::Load(AudioSettings settings) {
         known_.push_back(std::make_shared<AudioTrack>(std::move(track)));
     }
     tracks_ = known_;
-    UpdateTracks(false);
+    UpdateTracks();
 }
 
 void TrackList::Clear() {

@@ -21,13 +21,13 @@ public:
     Track FindNumber(int32_t number) const;
     int32_t PositionOf(const IZAudioTrack* handle) const;    // -1: none of ours
     AudioTrack* TargetOf(const AudioTrack& track) const;     // that it is added to; null: none, or none for now
-    bool HasExclusive() const;
+    bool HasExclusive() const;                               // one with sound; without any the others are heard
 
     // ---- The input and its split ----
 
     const Z_AUD_PROPS& Input() const { return input_; }
     HRESULT SetInputProps(const Z_AUD_PROPS& input);    // S_FALSE: the tracks stay as they are
-    void SetSplit(uint32_t bits);                       // instead of the input's own; 0: the one that it has now
+    void SetSplit(uint32_t bits);                       // instead of the input's own; 0: that again
     HRESULT SetLeastCount(int32_t tracks);              // of input tracks, with or without channels
 
     int32_t ChannelsPerTrack() const { return channelsPerTrack_; }
@@ -64,9 +64,10 @@ private:
     void SelectTracks();
     std::vector<Track> ByPosition() const;
     void UpdateAsked();
-    void UpdateTracks(bool applyChannelsPerTrack = true);
-    void UpdateVirtualTracks(const std::vector<int>& counts, int32_t firstNumber);
-    void LayoutOutputChannels(bool applyChannelsPerTrack);
+    std::vector<int> CountChannels() const;
+    void UpdateTracks();
+    void NumberVirtualTracks();
+    void LayoutOutputChannels();
 
     std::vector<Track> known_;     // also those that the input lacks for now
     std::vector<Track> tracks_;    // the others

@@ -53,13 +53,11 @@ TrackMix MixTracks(const TrackList& tracks, const Z_AUD_PROPS& format, const voi
     for (const auto& track : all) track->ProcessTrackInput(format, interleaved, bytes, silent);
 
     TrackMix mix{{0, format.nSamplesPerSec, format.nBitsPerSample, 0}, {}};
-    const bool hasExclusive = tracks.HasExclusive();
     for (const auto& track : all) {
-        if (hasExclusive && !track->IsExclusive()) continue;
-        if (hasExclusive || track->mode == eZAT_Enabled || track->mode == eZAT_Enabled_AddTo) Append(*track, &mix);
+        if (track->firstOutput >= 0) Append(*track, &mix);
         if (track->mode == eZAT_Mix_Exclusive) MixOthersInto(*track, all, silent);
     }
-    if (!hasExclusive) MixAddedTracks(tracks, silent);
+    if (!tracks.HasExclusive()) MixAddedTracks(tracks, silent);
     return mix;
 }
 

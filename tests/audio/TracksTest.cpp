@@ -34,12 +34,6 @@ int TrackCount(TrackOwner& owner) {
     return count;
 }
 
-eZAudioTrackMode ModeOf(const ComPtr<IZAudioTrack>& track) {
-    eZAudioTrackMode mode{};
-    EXPECT_EQ(track->TrackModeGet(&mode, nullptr, nullptr), S_OK);
-    return mode;
-}
-
 ComPtr<IZFFrame_I> FullScale(int channels) {
     const std::vector<float> ones(size_t(kFrameSamples * channels), 1);
     return FrameOfSound({channels, 48000, -32, 0}, ones.data());
@@ -98,6 +92,10 @@ TEST(Tracks, DecideWhichChannelsLeave) {
         {"mono tracks", [](auto& o) { o.AudioChannelsPerTrackSet(1); }, {3, 7, 11}, 7},
         {"six into two", [](auto& o) { o.AudioSplitStringSet(u"6"), o.Track(0)->TrackChannelsSet(2); }, {13, 15}, 2},
         {"odd counts", [](auto& o) { o.AudioSplitStringSet(u"0, 1, -3, 2, 40, 1"); }, {1, 2, 3, 4, 5, 6}, 0x25},
+        {"an exclusive one without channels",
+         [&](auto& o) { o.AudioTracksSetCount(5), mode(o, 4, eZAT_Exclusive); },
+         {1, 2, 3, 4, 5, 6},
+         0x2A},
         {"empty tracks", [](auto& o) { o.AudioTracksSetCount(5); }, {1, 2, 3, 4, 5, 6}, 0x2A},
         {"virtual", [](auto& o) { AddVirtual(o, 1, u"1, 0, 9, -7", eZAT_Exclusive); }, {4, 3, 0, 0}, 8},
         {"the exclusive one has left",
@@ -131,6 +129,7 @@ TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
         {"disabled", [](auto& track) { track.TrackModeSet(eZAT_Disabled, 0, 0); }, none, {1, 2, 5, 6}},
         {"exclusive", [](auto& track) { track.TrackModeSet(eZAT_Exclusive, 0, 0); }, none, {3, 4}},
         {"in front", [](auto& track) { track.TrackOrderSet(0); }, none, {3, 4, 1, 2, 5, 6}},
+        {"folded", [](auto& track) { track.TrackChannelsSet(1); }, none, {1, 2, 7, 5, 6}},
     };
     for (const auto& c : cases)
         for (int channels : {0, 2}) {
@@ -233,7 +232,11 @@ TEST(Tracks, KeepTheOrderAndTheMutesOfChannelsThatTheInputLacks) {
 
 TEST(Tracks, StayWithinThirtyTwoChannels) {
     const ComPtr<TrackOwner> full = Owner(32, u"2,2,2,2,2,2,2,2,2,2,2,2,2,2,2,2");
-    EXPECT_EQ(ModeOf(AddVirtual(*full.Get(), 0, nullptr, eZAT_Enabled)), eZAT_Disabled);
+    const ComPtr<IZAudioTrack> tooMuch = AddVirtual(*full.Get(), 0, nullptr, eZAT_Enabled);
+    EXPECT_EQ(PropsOfFrame(full->Play(CountingFrame(32))).audProps.nChannels, 32);
+    EXPECT_THAT(ChannelsOf(full->Play(CountingFrame(2))), ElementsAre(1, 2, 1, 2));    // now there is room for it
+    full->Play(CountingFrame(32));
+    tooMuch->TrackModeSet(eZAT_Disabled, 0, 0);
     EXPECT_EQ(full->AudioTrackAdd(-1, u"0, 1", nullptr, nullptr), AUDIO_E_NO_ROOM);
     EXPECT_EQ(full->Track(0)->TrackChannelsSet(5), AUDIO_E_NO_ROOM);
     for (auto [perTrack, answer, channels] :
@@ -278,6 +281,45 @@ TEST(Tracks, VirtualOnesAreNumberedAfterThoseOfTheInput) {
     EXPECT_EQ(source, -1);
     EXPECT_EQ(channels.Utf8(), "3");
     EXPECT_EQ(owner->Track(0)->TrackIsVirtual(nullptr, nullptr, nullptr), S_FALSE);
+}
+
+// Also those that were made before the list had any sound.
+TEST(Tracks, VirtualOnesFollowTheirSource) {
+    const struct {
+        int32_t source;
+        const char16_t* channels;
+        std::vector<int> ofOneTrack, ofTwo, ofWide;
+    } cases[] = {
+        {-1, nullptr, {1, 2}, {1, 2, 3, 4}, {1, 2, 3, 4, 5, 6}},
+        {-1, u"1", {2}, {2}, {2}},
+        {0, nullptr, {1, 2}, {1, 2}, {1, 2, 3, 4}},
+        {1, u"1, 0", {1, 2}, {4, 3}, {6, 5}},    // without its source the others are heard
+    };
+    for (const auto& c : cases) {
+        const ComPtr<TrackOwner> owner = MakeObject<TrackOwner>();
+        owner->AudioTracksSetCount(2);
+        AddVirtual(*owner.Get(), c.source, c.channels, eZAT_Exclusive);
+        auto play = [&](int channels, const char16_t* split) {
+            owner->AudioSplitStringSet(split);
+            return ChannelsOf(owner->Play(CountingFrame(channels)));
+        };
+        for (int i = 0; i < 2; ++i) {
+            EXPECT_EQ(play(4, u"2, 2"), c.ofTwo);
+            EXPECT_EQ(play(6, u"4, 2"), c.ofWide);
+            EXPECT_EQ(play(2, u"2"), c.ofOneTrack);
+        }
+    }
+}
+
+TEST(Tracks, FollowTheInputAgainWithoutASplitOfTheClient) {
+    const ComPtr<TrackOwner> owner = MakeObject<TrackOwner>();
+    owner->SetInputProps({6, 48000, 16, 0x2A});
+    for (const auto& [split, tracks] : {std::pair(u"4, 2", 2), {u"", 3}}) {
+        owner->AudioSplitStringSet(split);
+        EXPECT_EQ(TrackCount(*owner.Get()), tracks);
+    }
+    owner->SetInputProps({6, 48000, 16, 0});
+    EXPECT_EQ(TrackCount(*owner.Get()), 1);
 }
 
 TEST(Tracks, ARampIsOneStraightLineAlsoWhenFramesComeAgain) {
@@ -390,9 +432,7 @@ TEST(Tracks, TakeTheStoredNumberOfChannels) {
         stored.Set(option, 4);
         owner->ApplyDefaultTracks(stored);
         ASSERT_EQ(TrackCount(*owner), 2) << option;
-        int32_t channels = 0;
-        owner->Track(0)->TrackChannelsGet(nullptr, nullptr, &channels);
-        EXPECT_EQ(channels, 4) << option;
+        for (int input : {1, 2, 6}) EXPECT_EQ(ChannelsOf(owner->Play(CountingFrame(input))).size(), 4u) << option;
     }
 }
 
