@@ -10,6 +10,7 @@ namespace {
 constexpr uint32_t kThreadEnds = 1000;                       // ms
 constexpr std::chrono::milliseconds kLongestHoldUp{1000};    // of the film's own opening
 constexpr std::chrono::milliseconds kTryAgain{500};
+constexpr int kCatchUp = 4;    // pictures of the second eye for one of the film, which mustn't wait for them
 constexpr Z_AUD_PROPS kUsualSound{.nChannels = 2, .nSamplesPerSec = 48000, .nBitsPerSample = 16, .nTrackSplitBits = 0};
 
 }    // namespace
@@ -89,17 +90,29 @@ void ExternalSound::Start(int64_t time, int64_t lead) {
 RightEye::RightEye(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options)
     : CompanionFile(std::move(target), main, std::move(options)), spans_(*demuxer_, sound_, options_) {}
 
-HRESULT RightEye::OpenStreams() { return spans_.Open(0, false, false); }
+HRESULT RightEye::OpenStreams() {
+    demuxer_->LeaveOutLateData();
+    return spans_.Open(0, false, false);
+}
 
 void RightEye::Start(int64_t time, int64_t lead, bool keysOnly) {
     shown_ = {};
+    isLate_ = false;
     if (!IsOpen()) return;
     spans_.Start(time, lead, keysOnly);
 }
 
 PicturePtr RightEye::PictureAt(int64_t time) {
     Span next;
-    while (IsOpen() && shown_.end <= time + kMillisecond && spans_.Next(&next) == ReadStatus::Ok) shown_ = next;
+    for (int read = 0; IsOpen() && shown_.end <= time + kMillisecond; ++read) {
+        if (isLate_ && read == kCatchUp) return nullptr;
+        const ReadStatus status = spans_.Next(&next, spans_.Origin() + time);
+        isLate_ |= status == ReadStatus::Nothing;
+        if (status == ReadStatus::Nothing) return nullptr;
+        if (status != ReadStatus::Ok) break;
+        shown_ = next;
+    }
+    isLate_ = false;
     return shown_.picture;
 }
 

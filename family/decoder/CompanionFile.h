@@ -61,13 +61,14 @@ class RightEye : public CompanionFile {
 public:
     RightEye(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options);
     void Start(int64_t time, int64_t lead, bool keysOnly);
-    PicturePtr PictureAt(int64_t time);    // of rising times
+    PicturePtr PictureAt(int64_t time);    // of rising times; empty while its disk keeps it waiting
 
 private:
     HRESULT OpenStreams() override;
 
     SpanReader spans_;
     Span shown_;
+    bool isLate_ = false;
 };
 
 }    // namespace nolvaret

@@ -905,9 +905,10 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
 }
 
 bool Demuxer::IsLate(int64_t until) {
-    if (!leavesOutLate_) return false;
-    if (leftOutTo_ != kNoTime || (isReading_ && NowMs() - askedAt_ > kLateMs)) leftOutTo_ = until;
-    return leftOutTo_ != kNoTime;
+    const bool isLate = leftOutTo_ != kNoTime || (isReading_ && NowMs() - askedAt_ > kLateMs);
+    if (!leavesOutLate_ || !isLate) return false;
+    leftOutTo_ = until;
+    return true;
 }
 
 int64_t Demuxer::EndOf(int streamIndex) const {

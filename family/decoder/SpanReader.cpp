@@ -261,10 +261,10 @@ void SpanReader::PutCounted(DecodedPicture decoded) {
     if (isKey && byte >= 0) keyBytes_[timeline_.LastStart()] = byte;
 }
 
-ReadStatus SpanReader::ReadPicture() {
+ReadStatus SpanReader::ReadPicture(int64_t until) {
     DecodedPicture decoded;
     const bool mayLose = demuxer_.IsNetwork() && sound_.HasSound();
-    const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : kNoTime);
+    const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : until);
     if (status == ReadStatus::Ok) {
         reconnected_ = false;
         const bool isFirst = firstPicture_ > 0 && decoded.time <= origin_ + firstPicture_ + kEarly;
@@ -281,7 +281,7 @@ ReadStatus SpanReader::ReadPicture() {
     return SUCCEEDED(Reconnect(time, true)) ? ReadStatus::Ok : ReadStatus::End;
 }
 
-ReadStatus SpanReader::Next(Span* span) {
+ReadStatus SpanReader::Next(Span* span, int64_t until) {
     *span = {};
     if (ended_) return ReadStatus::End;
     TakeLateStreams();
@@ -293,9 +293,10 @@ ReadStatus SpanReader::Next(Span* span) {
     if (latePictures_ >= 0) TakeLatePictures();
     while (!inPieces_) {
         if (timeline_.Next(span)) return ReadStatus::Ok;
-        const ReadStatus status = ReadPicture();
+        const ReadStatus status = ReadPicture(until);
         if (status == ReadStatus::Ok) continue;
         if (status == ReadStatus::Nothing) {
+            if (!demuxer_.IsNetwork()) return status;
             LosePictures();
             break;
         }

@@ -25,7 +25,8 @@ public:
     // The next span is the one that contains the time, at the end the last one. Decoding begins at least `lead`
     // earlier. Streams that can't be positioned just go on; after their end they connect anew.
     HRESULT Start(int64_t time, int64_t lead, bool keysOnly);
-    ReadStatus Next(Span* span);
+    // Nothing: a demuxer that leaves out late data has no picture yet. It catches up to `until`, in the file's time.
+    ReadStatus Next(Span* span, int64_t until = kNoTime);
 
     int64_t Origin() const { return origin_; }    // time 0 in the file's time
     // How long it all lasts, 0 when that can't be told.
@@ -57,7 +58,7 @@ private:
     int64_t SoundBefore(int64_t firstPicture) const;
     void ShowCover();
 
-    ReadStatus ReadPicture();
+    ReadStatus ReadPicture(int64_t until);
     void PutCounted(DecodedPicture decoded);
 
     // Where there are no more pictures, time goes on in equal pieces.

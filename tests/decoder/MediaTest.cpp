@@ -2,6 +2,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -21,6 +22,18 @@
 #include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
+
+namespace {
+std::atomic<bool> hangs{false};    // the disk with the files that are called "hung"
+}
+
+// The system's, for this whole program.
+extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* bytes, size_t size, off_t at) {
+    std::error_code error;
+    const std::string path = hangs ? std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error) : "";
+    if (path.find("hung") != path.npos) hangs.wait(true);
+    return syscall(SYS_pread64, file, bytes, size, at);
+}
 
 namespace nolvaret {
 namespace {
@@ -251,6 +264,24 @@ TEST(Media, BothEyesStandSideBySide) {
         ASSERT_EQ(frame->FrameCut(cut.Put(), -1, &half), S_OK);
         EXPECT_EQ(NumberOf(cut.Get()), 56) << left;
     }
+}
+
+TEST(Media, ADiskThatHangsWithTheRightEyeHoldsUpNoPicture) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads it";
+    const std::string eye = MakeClip(
+        {.name = "hung.mkv", .firstNumber = 100, .video = "-c:v rawvideo -pix_fmt yuv420p", .soundSeconds = 0});
+    Player player(MakeClip({}), "file.buffer_max=0.2 right_eye_video='" + eye + "'");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsFrames = true;
+    hangs = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    hangs = false;
+    hangs.notify_all();
+    ASSERT_EQ(frames.size(), 100u);
+    const Z_RECT half{320, 0, 640, 192};
+    ComPtr<IZFrame> right;
+    ASSERT_EQ(frames.back().frame->FrameCut(right.Put(), -1, &half), S_OK);
+    EXPECT_EQ(NumberOf(right.Get()), 99);    // both see the same
 }
 
 TEST(Media, ARecordingFromItsMiddleStartsAtZero) {
