@@ -3,7 +3,9 @@
 #include <nolvaret/BStr.h>
 
 #include <atomic>
+#include <chrono>
 #include <cinttypes>
+#include <future>
 #include <string>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/Lock.h"
 #include "platform/system/Settings.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
@@ -21,6 +24,9 @@ namespace nolvaret {
 namespace {
 
 using XMLParse::XMLNodePtr;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kLongestLook{2};
 
 std::string ToText(const SettingsValue& value) {
     if (auto* number = std::get_if<uint32_t>(&value)) return std::to_string(static_cast<int32_t>(*number));
@@ -82,17 +88,40 @@ HRESULT UseHostsOptions(const XMLNodePtr& node, std::string_view key, const BStr
     return ConfigSaveSettings(key, SaveToStream(all));
 }
 
-// One thread at a time: the disk may keep it for good.
-void LookLater() {
-    static std::atomic<bool> looks{false};
-    if (looks.exchange(true)) return;
-    QueueWork([] {
-        ComCall([] {
-            Settings::OfUser().Read({});
-            return S_OK;
-        });
-        looks = false;
+// The look at the file that is under way, or a new one. One at a time: the disk may keep its thread for good.
+struct Look {
+    std::shared_future<void> end;
+    Clock::time_point begun;
+};
+
+Look LookOnPool() {
+    static Lock& lock = *new Lock;    // objects may still be made while the process ends
+    static Look& latest = *new Look;
+    Hold hold(lock);
+    if (!latest.end.valid() || latest.end.wait_for(Clock::duration(0)) == std::future_status::ready) {
+        const auto look = [] {
+            ComCall([] {
+                Settings::OfUser().Read({});
+                return S_OK;
+            });
+        };
+        latest = {StartWork(look).share(), Clock::now()};
+    }
+    return latest;
+}
+
+// False: the disk takes longer, and what was read before must do.
+bool IsReadInTime() {
+    static std::atomic<bool> wasRead{false};
+    Look look;
+    const HRESULT hr = ComCall([&] {
+        look = LookOnPool();
+        return S_OK;
     });
+    if (FAILED(hr)) return true;    // there is no thread for it but this one
+    if (!wasRead) look.end.wait();
+    wasRead = true;
+    return look.end.wait_until(look.begun + kLongestLook) == std::future_status::ready;
 }
 
 }    // namespace
@@ -106,9 +135,9 @@ void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, Store
         if (HRESULT hr = ConfigLoadSettings(key, &list); hr != S_FALSE && hr != E_NOINTERFACE)
             return UseHostsOptions(node, key, list);
         Settings& settings = Settings::OfUser();
-        if (KeptOptions::AreUsed()) {
+        if (KeptOptions::AreUsed() || !IsReadInTime()) {
             Load(node, *settings.Kept(key), names);
-            LookLater();
+            LookOnPool();
             return S_OK;
         }
         Load(node, *settings.Read(key), names);

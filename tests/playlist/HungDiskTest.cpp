@@ -172,6 +172,16 @@ TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
     }
 }
 
+TEST(HungDisk, WithTheSettingsHoldsUpNoNewItem) {
+    TestList list;
+    settingsHang = true;
+    list.Add("red");
+    list.Add("green");
+    settingsHang = false;
+    settingsHang.notify_all();
+    EXPECT_EQ(list.Start(), S_OK);
+}
+
 // By an option, or by a document.
 void NameBackground(TestList& list, const std::string& path, bool inDocument) {
     if (!inDocument) return list.Set("object::background", path);
