@@ -62,10 +62,10 @@ void OwnBackground::Await(const Item& item) {
     StandInFor(ToUtf8(item->Path()), item);
 }
 
-// What is there stays meanwhile.
+// What else is there stays meanwhile.
 void OwnBackground::StandInFor(const std::string& path, const Item& item) {
     Item shown = list_.items.Background();
-    if (shown) {
+    if (shown && shown != item) {
         WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
     } else {
         const BStr bars(list_options::kBackground.declared);
@@ -120,12 +120,17 @@ void OwnBackground::WaitAWhile() {
 void OwnBackground::PutInPlace() {
     const std::string path = Name();
     const Item present = list_.items.Background();
-    if (path.empty() || (present && !IsStandIn(present))) return;
-    if (const Item item = opening_->Take(path)) {
-        Replace(item, path);
-        return;
+    const bool isOwn = present && !IsStandIn(present);
+    // It has lost its disk. When the list stops, the last picture of the film would stand until that answers.
+    const bool isLost = isOwn && !ItemStarter::IsRemote(present) && present->Phase() == ePP_Opening;
+    if (path.empty() || (isOwn && !isLost)) return;
+    if (const Item item = opening_->Take(path)) return Replace(item, path);
+    if (present && !isLost) return;
+    if (isLost) {
+        Hold hold(opening_->lock);
+        opening_->changed = Clock::now();    // it is closed before it is tried again
     }
-    if (!present) StandInFor(path, nullptr);
+    StandInFor(path, present);
 }
 
 bool OwnBackground::IsAwaited() const {

@@ -780,6 +780,7 @@ void PlayControl::RewindBackground(const Item& background) {
 }
 
 Item PlayControl::StartBackground(HRESULT* result) {
+    if (list_.IsPlaying() && list_.items.Background()) list_.background.PutInPlace();
     const Item background = list_.items.Background();
     const HRESULT hr = background ? background->ItemFilePlayStart() : S_OK;
     if (result) *result = hr;

@@ -263,6 +263,25 @@ TEST(HungDisk, TheBackgroundComesThatWasOpenedWhileItsListWasClosed) {
     list.record.WaitUntil([](auto& entries) { return entries.back().number >= 100; });
 }
 
+TEST(HungDisk, ABackgroundThatIsLostOffAirLeavesItsPlaceToBars) {
+    const EndlessOpening hung;
+    const ExchangedFilm film;
+    film.To(MakeClip({.name = "background.mp4", .firstNumber = 100}));
+    TestList list;
+    list.Set("rate_control", "1");
+    ComPtr<IZItem> background;
+    ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, BStr(film.path), nullptr, background.Put()), S_OK);
+    list.Add(MakeClip({.frames = 5}), "loop=true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    film.To(hung.path);
+    KillServer(background.Get());
+    while (!hung.Server()) std::this_thread::yield();
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    EXPECT_EQ(list.record.Frames().back().number, -1);
+}
+
 // The last picture from before stands meanwhile.
 TEST(HungDisk, LeavesTheListAtItsNewPosition) {
     for (const auto& [pauses, format] : {std::pair(false, eZVF_Custom), {true, eZVF_Custom}, {false, eZVF_PAL}}) {
