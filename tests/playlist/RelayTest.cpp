@@ -185,11 +185,12 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     list.record.WaitForFrames(list.record.Frames().size() + 10);
     cam.file->FilePosSet(9.9, 0);
     cam.record.WaitForEvent("EOL");
+    cam.file->FilePosSet(4, 0);    // not the pictures that would have followed
     ASSERT_EQ(cam.Start(), S_OK);
-    cam.record.WaitForFrames(cam.record.Frames().size() + 20);    // not the pictures that would have followed
+    cam.record.WaitForFrames(cam.record.Frames().size() + 5);
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOL");
-    EXPECT_THAT(list.Runs(), testing::MatchesRegex("[0-9]+(-[0-9]+)?( [0-9]+(-[0-9]+)?)+ 200-204"));
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex(".* 1[0-9]+-1[0-9]+ 200-204"));
 }
 
 TEST(PlaylistRelay, GoesOnBehindAPauseWithAnotherListOfThatName) {
