@@ -240,6 +240,27 @@ TEST(PlaylistRelay, EndsWithAListThatIsClosedOnAir) {
     }
 }
 
+// What plays is a film of that list, which stays open for its next pass.
+TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
+    TestList cam;
+    cam.Set("rate_control", "3");
+    const auto film = cam.Add(LongFilm()).As<IZObject>();
+    cam.Add(LongFilm());
+    film->ObjectClose();
+    film->ObjectNameSet(u"film that is left");
+    PropsSetAny(film.Get(), "object::external_access", "true");
+    ASSERT_EQ(cam.Start(), S_OK);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add("nr://film that is left", "read_url.max_wait=3600000");
+    list.Add(LongFilm(), Pictures(200, 204));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    EXPECT_EQ(cam.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_TRUE(list.Runs().ends_with(" 200-204"));
+}
+
 // Its sender runs on, so it needn't be called again. Each pass has its pause once.
 TEST(PlaylistRelay, BeginsAnewWhereNothingElsePlays) {
     for (const char16_t* pause : {u"pause_in", u"pause_out"}) {
