@@ -174,6 +174,7 @@ TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
 
 TEST(HungDisk, WithTheSettingsHoldsUpNoNewItem) {
     TestList list;
+    for (int i = 0; i < 2; ++i) list.Add("blue");    // stores the defaults, and reads them
     settingsHang = true;
     list.Add("red");
     list.Add("green");

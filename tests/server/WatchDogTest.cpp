@@ -213,7 +213,7 @@ TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
     });
     list.Start();
     heard.WaitForEvent("watch-dog update-failed");
-    list.record.WaitUntil([](auto& entries) { return entries.back().number == 49; });
+    list.record.WaitForEvent("EOL");
     const std::vector<int> shown = Shown(list.record);
     const auto next = std::is_sorted_until(shown.begin(), shown.end());
     EXPECT_GE(next - shown.begin(), 20);
