@@ -300,10 +300,11 @@ TEST(RemoteItem, StaysWhenNothingElseCanPlay) {
     OnePass list;
     list.Set("rate_control", "1");
     list.Set("object::file.check_at_add", "false");
-    list.Add(sender.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
+    const ComPtr<IZItem> feed = list.Add(sender.Url(), "read_url.max_wait=20000 open_url.max_wait=3600000");
     list.Add("/no/such.mp4");
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(1);
+    feed.As<IZProps>()->PropsSet(u"file::read_url.max_wait", u"300");
     sender.StopListening();
     list.record.WaitForFrames(90);    // its last picture stands
 }

@@ -152,7 +152,8 @@ TEST(RunningTransition, WhatComesBackIsHeardFromWhereItsOldSoundEnds) {
             const std::future<bool> old = put(back, mixed, heard);
             ahead = mixNext(true);
             uint8_t* audio = nullptr;
-            mix(back, 8000)->FrameAudioGetBytes(nullptr, &audio);
+            const ComPtr<IZFFrame_I> heardNow = mix(back, 8000);
+            heardNow->FrameAudioGetBytes(nullptr, &audio);
             EXPECT_NEAR(reinterpret_cast<const int16_t*>(audio)[kSamples - 1], 8000, 8) << endedSince << ' ' << i;
         }
         over.End();
