@@ -298,7 +298,8 @@ std::vector<FoundSender> FindRemoteSenders(std::string_view prefix) {
 HRESULT FindRemoteSender(std::string_view prefix, std::string_view name, const std::function<bool()>& waits,
                          ComPtr<IUnknown>* sender) {
     Asked asked(UserFolder::EntryOf(UniqueName::Key(name)));
-    while (asked.answer == Z_E_TIMEOUT && waits()) asked.Wait(Clock::now() + kWayBack);
+    if (asked.answer == Z_E_TIMEOUT && !waits) asked.Wait(Clock::now() + kAnswerWait);
+    while (asked.answer == Z_E_TIMEOUT && waits && waits()) asked.Wait(Clock::now() + kWayBack);
     if (asked.answer == Z_E_TIMEOUT) return Z_E_TIMEOUT;
     if (!asked.Has(prefix) || !EqualNoCase(asked.description.name, name)) return Z_E_NO_ENTRY;
     *sender = asked.StandIn();

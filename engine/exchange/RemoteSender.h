@@ -21,7 +21,8 @@ struct FoundSender {
 // "duration". For a pushed channel it pulls and puts. A sender that has gone is at its end: Z_E_END_OF_MEDIA.
 std::vector<FoundSender> FindRemoteSenders(std::string_view prefix);
 
-// Only the one with that name. Z_E_NO_ENTRY: there is none. Z_E_TIMEOUT: it hasn't answered while `waits`.
+// Only the one with that name. Z_E_NO_ENTRY: there is none. Z_E_TIMEOUT: it hasn't answered while `waits`, or without
+// that within a second.
 HRESULT FindRemoteSender(std::string_view prefix, std::string_view name, const std::function<bool()>& waits,
                          ComPtr<IUnknown>* sender);
 

@@ -3,7 +3,6 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
-#include <chrono>
 
 #include "exchange/ExchangeInterfaces.h"
 #include "exchange/ExchangeOptions.h"
@@ -14,8 +13,6 @@
 
 namespace nolvaret {
 namespace {
-
-constexpr std::chrono::seconds kAnswerWait{1};
 
 bool Answers(IUnknown* object, const GUID& id) {
     ComPtr<IUnknown> other;
@@ -93,12 +90,8 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
     return S_OK;
 }
 
-HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, std::function<bool()> waits) const {
+HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, const std::function<bool()>& waits) const {
     if (name.empty()) return E_INVALIDARG;
-    if (!waits)
-        waits = [until = std::chrono::steady_clock::now() + kAnswerWait] {
-            return std::chrono::steady_clock::now() < until;
-        };
     ComPtr<IUnknown> found = FindHere(name);
     if (!found)
         if (HRESULT hr = FindRemoteSender(Prefix(), WithoutSlash(name), waits, &found); FAILED(hr)) return hr;

@@ -23,7 +23,7 @@ public:
     HRESULT SendersGetByIndex(int32_t index, std::string* name, Z_VID_PROPS* video, Z_AUD_PROPS* audio) const;
     // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender. Z_E_TIMEOUT: it is in a program
     // that hangs. That is waited for while `waits`, or a second.
-    HRESULT SendersGet(std::string_view name, IUnknown** sender, std::function<bool()> waits = {}) const;
+    HRESULT SendersGet(std::string_view name, IUnknown** sender, const std::function<bool()>& waits = {}) const;
     ComPtr<IUnknown> FindHere(std::string_view name) const;    // only in this process; never waits
 
 private:

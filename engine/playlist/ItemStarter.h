@@ -44,6 +44,8 @@ enum class Readiness {
     Missing,    // a network or another object sends it, and it is closed, is being opened or has lost its signal
 };
 inline bool IsClosed(Readiness readiness) { return readiness == Readiness::Closed || readiness == Readiness::Failed; }
+// As far as is known: what is missing now may come back until then.
+inline bool HasTurn(Readiness readiness) { return readiness != Readiness::Nothing && readiness != Readiness::Failed; }
 
 // Inside a step or outside, with the list lock free: opening may take seconds.
 class ItemStarter {

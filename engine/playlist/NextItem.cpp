@@ -350,8 +350,7 @@ Item NextItem::FindPrepared() const {
     if (following == current) return nullptr;
     Item item = following;
     for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
-        const Readiness readiness = list_.starter.ReadinessOf(item);
-        const bool mayStay = item == next && readiness != Readiness::Nothing && readiness != Readiness::Failed;
+        const bool mayStay = item == next && HasTurn(list_.starter.ReadinessOf(item));
         if (mayStay || list_.starter.MayFollow(item)) return item;
         item = FindCued(item);
     }

@@ -139,8 +139,7 @@ Item Titles::Upcoming() const {
     if (const Item owner = WithoutCommand(item); owner && !BreakPlayer::EndsWithWhatPlays(owner)) return owner;
     for (int32_t left = list_.items.Count(); item && left > 0; --left) {
         item = list_.next.FindFollowing(item);
-        const Readiness readiness = item ? list_.starter.ReadinessOf(item) : Readiness::Nothing;
-        if (readiness != Readiness::Nothing && readiness != Readiness::Failed) return item;
+        if (item && HasTurn(list_.starter.ReadinessOf(item))) return item;
     }
     return nullptr;
 }
