@@ -14,15 +14,19 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-// Those of the track's channels, and of others that a client has set.
-size_t CountPlaces(const TrackSettings& track) {
+// Those of so many channels, and of others that a client has set.
+size_t CountPlaces(const TrackLevels& levels, size_t channels) {
     size_t count = kMaxAudioChannels;
-    while (count > track.inputs.size() && track.gainsDb[count - 1] == 0 && !track.mutes[count - 1]) --count;
+    while (count > channels && levels.gainsDb[count - 1] == 0 && !levels.mutes[count - 1]) --count;
     return count;
 }
 
+void SaveLevels(const XMLNodePtr& node, const TrackLevels& levels, size_t places) {
+    SetNodeAttribute(node, "gain", FormatDoubleList(std::span(levels.gainsDb).first(places)));
+    SetNodeAttribute(node, "mute", FormatIntList(std::vector<int>(levels.mutes.data(), levels.mutes.data() + places)));
+}
+
 void SaveToNode(const XMLNodePtr& node, const TrackSettings& track) {
-    const size_t places = CountPlaces(track);
     SetNodeAttribute(node, "source_index", track.number);
     if (size_t(track.mode) < std::size(kTrackModeNames)) SetNodeAttribute(node, "mode", kTrackModeNames[track.mode]);
     if (track.IsAdded()) {
@@ -34,8 +38,7 @@ void SaveToNode(const XMLNodePtr& node, const TrackSettings& track) {
         SetNodeAttribute(node, "virtual_track_channels", FormatIntList(track.virtualChannels));
     }
     SetNodeAttribute(node, "input_channels", FormatIntList(track.inputs));
-    SetNodeAttribute(node, "gain", FormatDoubleList(std::span(track.gainsDb).first(places)));
-    SetNodeAttribute(node, "mute", FormatIntList(std::vector<int>(track.mutes.data(), track.mutes.data() + places)));
+    SaveLevels(node, track, CountPlaces(track, track.inputs.size()));
     if (track.outputChannels >= 1) SetNodeAttribute(node, "channels", track.outputChannels);
     SetNodeAttribute(node, "output_channels", FormatIntList(track.order));
     SetNodeAttribute(node, "desc", track.description);
@@ -45,6 +48,15 @@ std::vector<int> ReadChannels(const XMLNodePtr& node, std::string_view name, boo
     std::vector<int> channels = ParseIntList(GetNodeAttribute(node, name, "", found));
     channels.resize(std::min<size_t>(channels.size(), kMaxAudioChannels));
     return channels;
+}
+
+void LoadLevels(const XMLNodePtr& node, TrackLevels* levels) {
+    const std::vector<double> gains = ParseDoubleList(GetNodeAttribute(node, "gain", ""));
+    const std::vector<int> mutes = ReadChannels(node, "mute");
+    for (size_t place = 0; place < kMaxAudioChannels; ++place) {
+        if (place < gains.size()) levels->gainsDb[place] = gains[place];
+        levels->mutes[place] = place < mutes.size() && mutes[place] > 0;
+    }
 }
 
 TrackSettings LoadFromNode(const XMLNodePtr& node, int index) {
@@ -59,13 +71,7 @@ TrackSettings LoadFromNode(const XMLNodePtr& node, int index) {
     track.inputs = ReadChannels(node, "input_channels");
     track.outputChannels = std::clamp(GetNodeAttribute(node, "channels", 0), 0, kMaxAudioChannels);
     track.order = ParseIntList(GetNodeAttribute(node, "output_channels", ""));
-
-    const std::vector<double> gains = ParseDoubleList(GetNodeAttribute(node, "gain", ""));
-    const std::vector<int> mutes = ReadChannels(node, "mute");
-    for (size_t place = 0; place < kMaxAudioChannels; ++place) {
-        if (place < gains.size()) track.gainsDb[place] = gains[place];
-        track.mutes[place] = place < mutes.size() && mutes[place] > 0;
-    }
+    LoadLevels(node, &track);
     return track;
 }
 
@@ -83,6 +89,8 @@ void AudioSettingsToNode(const XMLNodePtr& node, const AudioSettings& settings) 
         SetNodeAttribute(node, "own_split", SplitBitsToText(own, std::bit_width(own)));
     else
         node->RemoveAttribute("own_split");
+    node->RemoveAttributes({"gain", "mute"});
+    if (const size_t places = CountPlaces(settings.forAll, 0)) SaveLevels(node, settings.forAll, places);
     node->RemoveNodes({"track"});
     for (const TrackSettings& track : settings.tracks) SaveToNode(XMLParse::AddNode(node, "track"), track);
 }
@@ -93,6 +101,7 @@ AudioSettings AudioSettingsFromNode(const XMLNodePtr& node) {
     settings.input.nTrackSplitBits = int32_t(ParseTrackSplit(GetNodeAttribute(node, "track_split", "")));
     settings.channelsPerTrack = std::clamp(GetNodeAttribute(node, "channels_per_track", 0), -1, kMaxAudioChannels);
     settings.ownSplit = ParseTrackSplit(GetNodeAttribute(node, "own_split", ""));
+    LoadLevels(node, &settings.forAll);
     int index = 0;
     for (const XMLNodePtr& child : node->GetChildren()) {
         if (child->IsText()) continue;

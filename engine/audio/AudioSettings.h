@@ -20,9 +20,21 @@ inline constexpr double kShortRamp = 0.1;    // seconds: only avoids a click
 inline constexpr std::string_view kTrackModeNames[] = {"disabled",      "enabled",     "enabled-exclusive",
                                                        "mix-exclusive", "enabled-add", "disabled-add"};
 
-// A track's number names it for clients; its position in the list is its turn in the output. A place is one of the
-// track's output channels: gains and mutes stay with the places when channels are reordered.
-struct TrackSettings {
+// A place is one of a track's output channels: gains and mutes stay with the places when channels are reordered.
+struct TrackLevels {
+    std::array<double, kMaxAudioChannels> gainsDb{};
+    std::array<bool, kMaxAudioChannels> mutes{};
+};
+
+// Runs body(place) for those that a client means by a channel: one below 0 stands for all.
+template <class Body>
+void ForPlaces(int32_t channel, Body body) {
+    for (int32_t place = 0; place < kMaxAudioChannels; ++place)
+        if (channel < 0 || channel == place) body(size_t(place));
+}
+
+// A track's number names it for clients; its position in the list is its turn in the output.
+struct TrackSettings : TrackLevels {
     int32_t number = -1;
     std::string description;
     eZAudioTrackMode mode = eZAT_Enabled;
@@ -36,8 +48,6 @@ struct TrackSettings {
     std::vector<int> inputs;       // the frame's channels that it takes
     int32_t outputChannels = 0;    // below 1: as many as it takes
     std::vector<int> order;        // in which its channels leave; those that it lacks for now keep their turn
-    std::array<double, kMaxAudioChannels> gainsDb{};
-    std::array<bool, kMaxAudioChannels> mutes{};
 
     bool IsAdded() const { return mode == eZAT_Enabled_AddTo || mode == eZAT_Disabled_AddTo; }
 };
@@ -46,6 +56,7 @@ struct AudioSettings {
     Z_AUD_PROPS input{};
     int32_t channelsPerTrack = 0;         // -1: each has its own; 0: not said
     uint32_t ownSplit = 0;                // a client's, in place of the input's; 0: none
+    TrackLevels forAll;                   // what a client has set for all tracks, and so for those that come later
     std::vector<TrackSettings> tracks;    // by position
 };
 

@@ -4,11 +4,8 @@
 #include <cmath>
 
 namespace nolvaret {
-namespace {
 
 double LimitDecibels(double db) { return std::isnan(db) ? 0 : std::clamp(db, -1000.0, 200.0); }
-
-}    // namespace
 
 double DecibelsToGain(double db) { return std::pow(10, LimitDecibels(db) / 20); }
 

@@ -77,7 +77,8 @@ private:
     OnDemand<Levels> levels_;
 };
 
-// The factor for a gain. Gains that no sample could hold are limited, since an infinity would stay in ramps and meters.
-double DecibelsToGain(double db);
+// Gains that no sample could hold are limited, since an infinity would stay in ramps and meters.
+double LimitDecibels(double db);
+double DecibelsToGain(double db);    // the factor
 
 }    // namespace nolvaret

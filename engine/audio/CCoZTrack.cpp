@@ -100,8 +100,7 @@ HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t*
 HRESULT CCoZTrack::TrackGainSet(int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
     return SetHeard([&](TrackList&, AudioTrack& track) {    // once for all channels: their ramps begin with one frame
-        for (int32_t place = 0; place < kMaxAudioChannels; ++place)
-            if (channel < 0 || channel == place) track.SetGain(size_t(place), gain, ramp);
+        ForPlaces(channel, [&](size_t place) { track.SetGain(place, gain, ramp); });
         return S_OK;
     });
 }
@@ -117,9 +116,9 @@ HRESULT CCoZTrack::TrackGainGet(int32_t channel, double* gain) {
 HRESULT CCoZTrack::TrackMuteSet(int32_t channel, int32_t mute, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
     return SetHeard([&](TrackList&, AudioTrack& track) {
-        if (channel >= 0) return track.SetMute(size_t(channel), mute != 0, ramp) ? S_OK : S_FALSE;
-        for (size_t place = 0; place < kMaxAudioChannels; ++place) track.SetMute(place, mute != 0, ramp);
-        return S_OK;
+        bool hasChanged = channel < 0;
+        ForPlaces(channel, [&](size_t place) { hasChanged |= track.SetMute(place, mute != 0, ramp); });
+        return hasChanged ? S_OK : S_FALSE;
     });
 }
 

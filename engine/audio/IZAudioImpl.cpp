@@ -83,6 +83,16 @@ HRESULT IZAudioImpl::WithOwnTracks(Body body) {
     }
 }
 
+// Runs body(TrackList&) also for the copies in films that still fade out.
+template <class Body>
+HRESULT IZAudioImpl::WithAllHeard(Body body) {
+    return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // it holds the lock of these tracks
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { body(copy); });
+        body(list);
+        return S_OK;
+    });
+}
+
 void IZAudioImpl::TakeTracksOf(IZAudioImpl& other) {
     const auto copy = std::make_shared<SharedTracks>();
     std::shared_ptr<SharedTracks> taken;
@@ -206,6 +216,16 @@ HRESULT IZAudioImpl::TrackOrderSet_I(IZAudioTrack* track, int32_t order) {
 
 HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
     return WithOwnTracks([&](TrackList& list) { return list.TrackOrderGet_I(track, order); });
+}
+
+HRESULT IZAudioImpl::TracksGainSet_I(int32_t channel, double gain, double ramp) {
+    if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    return WithAllHeard([&](TrackList& list) { list.SetGains(channel, gain, ramp); });
+}
+
+HRESULT IZAudioImpl::TracksMuteSet_I(int32_t channel, int32_t mute, double ramp) {
+    if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    return WithAllHeard([&](TrackList& list) { list.SetMutes(channel, mute != 0, ramp); });
 }
 
 // ---- For the object ----

@@ -39,6 +39,8 @@ public:
     HRESULT TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) final;
     HRESULT TrackOrderSet_I(IZAudioTrack* track, int32_t order) final;
     HRESULT TrackOrderGet_I(IZAudioTrack* track, int32_t* order) final;
+    HRESULT TracksGainSet_I(int32_t channel, double gain, double ramp) final;
+    HRESULT TracksMuteSet_I(int32_t channel, int32_t mute, double ramp) final;
 
     // ---- For the object ----
 
@@ -77,6 +79,8 @@ protected:
 private:
     template <class Body>
     HRESULT WithOwnTracks(Body body);
+    template <class Body>
+    HRESULT WithAllHeard(Body body);
     std::shared_ptr<SharedTracks> Tracks() const;
     void SetTracks(std::shared_ptr<SharedTracks> tracks);
     void LeaveItem();

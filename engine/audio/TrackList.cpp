@@ -125,6 +125,13 @@ std::vector<int> TrackList::CountChannels() const {
     return SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
 }
 
+TrackSettings TrackList::NewTrack() const {
+    TrackSettings settings;
+    static_cast<TrackLevels&>(settings) = forAll_;
+    settings.outputChannels = channelsPerTrack_;
+    return settings;
+}
+
 void TrackList::UpdateTracks() {
     const std::vector<int> counts = CountChannels();
     const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
@@ -135,10 +142,9 @@ void TrackList::UpdateTracks() {
     for (int32_t number = highest + 1; number < wanted; ++number) {
         auto isIt = [=](const Track& track) { return !track->isVirtual && track->number == number; };
         if (std::ranges::any_of(known_, isIt)) continue;
-        TrackSettings settings;
+        TrackSettings settings = NewTrack();
         settings.number = number;
         settings.description = "Track " + std::to_string(number);
-        settings.outputChannels = channelsPerTrack_;
         known_.push_back(std::make_shared<AudioTrack>(std::move(settings)));
     }
     const int32_t before = std::exchange(inputTracks_, wanted);
@@ -184,7 +190,7 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     }
     if (!channels.empty() && outputChannels_ + std::ssize(channels) > kMaxAudioChannels) return AUDIO_E_NO_ROOM;
 
-    TrackSettings settings;
+    TrackSettings settings = NewTrack();
     settings.number = 0;
     while (FindNumber(settings.number)) ++settings.number;
     settings.description = std::move(description);
@@ -192,7 +198,6 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     settings.isVirtual = true;
     settings.sourceTrack = source;
     settings.virtualChannels = std::move(channels);
-    settings.outputChannels = channelsPerTrack_;
     const Track track = std::make_shared<AudioTrack>(std::move(settings));
     Wire(*track, CountChannels());
     known_.push_back(track);
@@ -277,6 +282,20 @@ HRESULT TrackList::TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) c
 
 // ---- All at once ----
 
+void TrackList::SetGains(int32_t channel, double db, double seconds) {
+    ForPlaces(channel, [&](size_t place) {
+        forAll_.gainsDb[place] = LimitDecibels(db);
+        for (const Track& track : known_) track->SetGain(place, db, seconds);
+    });
+}
+
+void TrackList::SetMutes(int32_t channel, bool mute, double seconds) {
+    ForPlaces(channel, [&](size_t place) {
+        forAll_.mutes[place] = mute;
+        for (const Track& track : known_) track->SetMute(place, mute, seconds);
+    });
+}
+
 void TrackList::CopyFrom(const TrackList& other) {
     Clear();
     std::vector<Track> copies;
@@ -314,7 +333,7 @@ void TrackList::Restore(const KeptTracks& kept) {
 }
 
 AudioSettings TrackList::Save() const {
-    AudioSettings settings{input_, channelsPerTrack_, splitOverride_, {}};
+    AudioSettings settings{input_, channelsPerTrack_, splitOverride_, forAll_, {}};
     for (const Track& track : known_) {
         settings.tracks.push_back(*track);
         if (channelsPerTrack_ >= 1) settings.tracks.back().outputChannels = 0;    // it has none of its own
@@ -327,6 +346,7 @@ void TrackList::Load(AudioSettings settings) {
     input_ = settings.input;
     if (settings.channelsPerTrack != 0) channelsPerTrack_ = settings.channelsPerTrack;
     if (settings.ownSplit != 0) splitOverride_ = settings.ownSplit;
+    forAll_ = settings.forAll;
     for (TrackSettings& track : settings.tracks) {
         if (channelsPerTrack_ >= 1) track.outputChannels = channelsPerTrack_;
         known_.push_back(std::make_shared<AudioTrack>(std::move(track)));

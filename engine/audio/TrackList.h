@@ -48,6 +48,10 @@ public:
 
     // ---- All at once ----
 
+    // Also of those that the input lacks for now or that come later. `channel` below 0: of all their channels.
+    void SetGains(int32_t channel, double db, double seconds);
+    void SetMutes(int32_t channel, bool mute, double seconds);
+
     void CopyFrom(const TrackList& other);    // handles stay there
     std::shared_ptr<const KeptTracks> Keep() const;
     void Restore(const KeptTracks& kept);    // the handles of then are again those of the same tracks
@@ -64,6 +68,7 @@ private:
     void SelectTracks();
     std::vector<Track> ByPosition() const;
     void UpdateAsked();
+    TrackSettings NewTrack() const;
     std::vector<int> CountChannels() const;
     void UpdateTracks();
     void NumberVirtualTracks();
@@ -77,6 +82,7 @@ private:
     int32_t leastCount_ = 0;
     int32_t channelsPerTrack_ = 0;    // below 1: each has its own
     int32_t outputChannels_ = 0;
+    TrackLevels forAll_;    // as a new track begins
 };
 
 // The tracks as they were, with all their settings.

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 
+#include "audio/AudioInterfaces.h"
 #include "audio/AudioSettings.h"
 #include "fileobject/CgCommand.h"
 #include "fileobject/PlayRangeEnd.h"
@@ -117,19 +118,20 @@ public:
     }
 
     HRESULT Sound() {
-        if (!audio_) return S_OK;
-        const int32_t chosen = GetNodeAttribute(values_, "track", -1);
-        int32_t first = chosen, last = chosen;
-        if (chosen < 0) {
-            int32_t count = 0;
-            audio_->AudioTracksGetCount(&count);
-            first = 0;
-            last = count - 1;
+        const int32_t number = GetNodeAttribute(values_, "track", -1);
+        const int32_t channel = GetNodeAttribute(values_, "channel", -1);
+        const double ramp = GetNodeAttribute(values_, "ramp", kShortRamp);
+        const ComPtr<IZAudio_I> all = number < 0 ? audio_.As<IZAudio_I>() : nullptr;
+        ComPtr<IZAudioTrack> track;
+        if (audio_ && number >= 0) audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
+        if (IsGiven("mute")) {
+            const bool mute = isPlain_ ? ParseBoolText(plain_) : GetNodeAttribute(values_, "mute", false);
+            if (all) all->TracksMuteSet_I(channel, mute, ramp);
+            if (track) track->TrackMuteSet(channel, mute, ramp);
         }
-        for (int32_t number = first; number <= last; ++number) {
-            ComPtr<IZAudioTrack> track;
-            audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
-            if (track) SetTrack(*track.Get());
+        if (IsGiven("gain")) {
+            if (all) all->TracksGainSet_I(channel, Number("gain"), ramp);
+            if (track) track->TrackGainSet(channel, Number("gain"), ramp);
         }
         return S_OK;
     }
@@ -197,18 +199,12 @@ private:
     }
     double Preroll() const { return GetNodeAttribute(values_, "preroll", kPreroll); }
 
-    void SetTrack(IZAudioTrack& track) {
-        const int32_t channel = GetNodeAttribute(values_, "channel", -1);
-        const double ramp = GetNodeAttribute(values_, "ramp", kShortRamp);
-        bool given = false;
-        bool mute = GetNodeAttribute(values_, "mute", false, &given);
-        if (IsPlain("mute")) mute = ParseBoolText(plain_);
-        if (given || IsPlain("mute")) track.TrackMuteSet(channel, mute, ramp);
-        double gain = GetNodeAttribute(values_, "gain", 0.0, &given);
-        if (IsPlain("gain")) gain = ParseDouble(plain_);
-        if (given || IsPlain("gain")) track.TrackGainSet(channel, gain, ramp);
+    // "audio" takes both, each only as a named value.
+    bool IsGiven(std::string_view key) const {
+        bool isNamed = false;
+        GetNodeAttribute(values_, key, "", &isNamed);
+        return isNamed || (isPlain_ && EqualNoCase(name_, key));
     }
-    bool IsPlain(std::string_view name) const { return isPlain_ && EqualNoCase(name_, name); }
 
     const std::string_view name_, plain_;
     const bool isPlain_;

@@ -162,6 +162,52 @@ TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
     EXPECT_EQ(track->TrackModeSet(eZAT_Enabled, 0, 0), E_NOINTERFACE);
 }
 
+TEST(Tracks, WhatIsSetForAllHoldsForThoseThatComeLater) {
+    const struct {
+        const char* name;
+        std::function<void(TrackOwner&)> change;
+        std::vector<int> channels;
+    } cases[] = {
+        {"muted", [](auto& o) { o.TracksMuteSet_I(-1, true, 0); }, {0, 0, 0, 0, 0, 0}},
+        {"only one side", [](auto& o) { o.TracksMuteSet_I(1, true, 0); }, {1, 0, 3, 0, 5, 0}},
+        {"louder", [](auto& o) { o.TracksGainSet_I(-1, 20, 0); }, {10, 20, 30, 40, 50, 60}},
+        {"as before",
+         [](auto& o) { o.TracksMuteSet_I(-1, true, 0), o.TracksMuteSet_I(-1, false, 0); },
+         {1, 2, 3, 4, 5, 6}},
+        {"but one",
+         [](auto& o) { o.TracksMuteSet_I(-1, true, 0), o.Track(0)->TrackMuteSet(-1, false, 0); },
+         {1, 2, 0, 0, 0, 0}},
+        {"one that was set by itself",
+         [](auto& o) {
+             o.SetInputProps({4, 48000, 16, 0});
+             o.Track(1)->TrackMuteSet(-1, true, 0);
+             o.SetInputProps({2, 48000, 16, 0});
+             o.TracksGainSet_I(-1, 20, 0);
+         },
+         {10, 20, 0, 0, 50, 60}},
+        {"one that is away",
+         [](auto& o) {
+             o.SetInputProps({4, 48000, 16, 0});
+             o.Track(1)->TrackMuteSet(-1, true, 0);
+             o.SetInputProps({2, 48000, 16, 0});
+             o.TracksMuteSet_I(-1, false, 0);
+         },
+         {1, 2, 3, 4, 5, 6}},
+    };
+    for (const auto& c : cases) {
+        const ComPtr<TrackOwner> owner = Owner(2, u"2, 2, 2"), loaded = MakeObject<TrackOwner>();
+        c.change(*owner.Get());
+        const XMLParse::XMLNodePtr document = Document("");
+        owner->SaveAudioSettings(document);
+        loaded->LoadAudioSettings(document);
+        for (const auto& heard : {owner, loaded}) {
+            EXPECT_EQ(ChannelsOf(heard->Play(CountingFrame(6))), c.channels) << c.name;
+            AddVirtual(*heard.Get(), -1, u"4, 5", eZAT_Exclusive);
+            EXPECT_THAT(ChannelsOf(heard->Play(CountingFrame(6))), ElementsAre(c.channels[4], c.channels[5])) << c.name;
+        }
+    }
+}
+
 // The first track is added to A, of two that the client has made.
 TEST(Tracks, StayAddedToTheSameOne) {
     const struct {

@@ -123,6 +123,34 @@ TEST(ListSound, ACommandBeforeTheStartHoldsFromTheFirstSampleOn) {
         }
 }
 
+TEST(ListSound, AMuteHoldsForFilmsWithMoreTracks) {
+    const std::string one = SteadyFilm(2, "25600"), two = SteadyFilm(4, "25600", 10, "four.mov");
+    for (const std::string comesWith : {"the next item", "news", "a nested list"}) {
+        SCOPED_TRACE(comesWith);
+        SoundList list;
+        const bool isNested = comesWith == "a nested list", isNews = comesWith == "news";
+        const ComPtr<IZItem> first = isNested ? list.Add("", "playlist") : list.Add(one);
+        ComPtr<IZItem> second = first;
+        if (isNested) first.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(one), nullptr);
+        if (!isNews)
+            (isNested ? first.As<IZPlaylist>() : list.playlist)
+                ->PlaylistAdd(nullptr, BStr(two), nullptr, nullptr, second.Put());
+        ASSERT_EQ(second.As<IZAudio>()->AudioSplitStringSet(u"2, 2"), S_OK);
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (isNews && frame.number == 3 && frame.channels == 2)
+                first.As<IZFile>()->FileNameSet(BStr(two), u"change_type=break");
+        };
+        const ComPtr<IZObject> muted = isNested || isNews ? first.As<IZObject>() : list.object;
+        ASSERT_EQ(muted->ObjectCommandExecute(u"mute", u"true", nullptr, nullptr), S_OK);
+        std::vector<int> channels;
+        for (const Heard& frame : list.Play()) {
+            channels.push_back(frame.props.audProps.nChannels);
+            EXPECT_THAT(frame.sound, Each(0));
+        }
+        EXPECT_EQ(std::ranges::count(channels, 4), 10);
+    }
+}
+
 TEST(ListSound, AMuteAlsoSilencesThePictureOfAPause) {
     const std::string film = SteadyFilm(1, "25600", 50, "steady.nut");
     stream_server::Server sender(ReadWholeFile(film), false);
