@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 namespace nolvaret {
 namespace {
@@ -26,7 +27,7 @@ void ClockRepair::Restart() {
     lines_.assign(lines_.size(), {});
     jump_ = 0;
     jumpByte_ = -1;
-    latest_ = kNoTime;
+    latest_ = passedAt_ = kNoTime;
 }
 
 void ClockRepair::Begin(int64_t offset) {
@@ -49,6 +50,7 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (!source_.mayJump) return RemoveImpossible(packet, time, base, fileGrows);
 
     Line& line = lines_[stream];
+    if (line.last == kNoTime) line.firstByte = packet.pos;
     const Line before = line;
     // What a feed has paused for doesn't come before its time: then its clock was set on.
     const bool isEarly = arrival.cameAt != kNoTime && line.ahead != kNoTime &&
@@ -91,15 +93,20 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t long
     if (latest_ == kNoTime) return;
     const bool isFirst = line.last == kNoTime;
     const int64_t expected = latest_ - line.behind;
-    const int64_t back = !isFirst ? kSecond / 2 : line.joins ? kSecond : kLongestPause;
+    const int64_t ownStep = isFirst ? 0 : time + line.offset - line.last;
+    // Near the limit one stream would let the way back pass, and the next one close it.
+    const bool hasPassed = passedAt_ != kNoTime && latest_ < passedAt_ + kSecond / 2;
+    const int64_t back = isFirst ? (line.joins ? kSecond : kLongestPause) : hasPassed ? kSecond * 3 / 4 : kSecond / 2;
     const auto misses = [&](int64_t offset) { return std::abs(time + offset - expected); };
     const auto follows = [&](int64_t last, int64_t offset, int64_t ahead) {
         const int64_t step = time + offset - last;
         return step > -back && step < ahead;
     };
-    const bool isFromBefore = byte >= 0 && byte < jumpByte_;
-    const bool isLeftBehind = !isFromBefore && misses(line.offset) > kSecond / 2 && misses(jump_) < misses(line.offset);
+    const bool isFromBefore = byte >= 0 && byte < jumpByte_ && ownStep >= 0;
+    const int64_t least = isFirst || ownStep < 0 ? 0 : kSecond / 2;
+    const bool isLeftBehind = !isFromBefore && misses(line.offset) > std::max(least, misses(jump_));
     if (!isLeftBehind && follows(isFirst ? expected : line.last, line.offset, longestPause)) {
+        if (ownStep < -kSecond / 4) passedAt_ = latest_;
         // Some times lay too early, and now they are right again. A clock that has run on for a while only pauses.
         const bool isNew = line.since != kNoTime && line.last - line.since < kSecond;
         if (isNew && line.offset != 0 && !follows(line.last, line.offset, kSecond) && follows(line.last, 0, kSecond))
@@ -120,6 +127,9 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t long
 
 void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {
     if (offset != jump_) jumpByte_ = byte;
+    // What has begun behind the jump had that clock from its first packet on.
+    for (Line& other : lines_)
+        if (byte >= 0 && other.firstByte > byte) other.last += offset - std::exchange(other.offset, offset);
     line.offset = jump_ = offset;
     line.since = line.last;
 }

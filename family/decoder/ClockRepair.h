@@ -60,6 +60,7 @@ private:
         int64_t ahead = kNoTime;    // of our clock, at most
         int64_t behind = 0;         // the latest of all streams, as its packets usually come
         bool joins = false;         // a stream that plays
+        int64_t firstByte = -1;     // where in the file it begins
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
@@ -68,9 +69,10 @@ private:
 
     Source source_;
     std::vector<Line> lines_;
-    int64_t jump_ = 0;            // the offset that was found last
-    int64_t jumpByte_ = -1;       // and where in the file
-    int64_t latest_ = kNoTime;    // of all streams that may jump
+    int64_t jump_ = 0;              // the offset that was found last
+    int64_t jumpByte_ = -1;         // and where in the file
+    int64_t latest_ = kNoTime;      // of all streams that may jump
+    int64_t passedAt_ = kNoTime;    // the same when a stream went back a little and kept its offset
 };
 
 }    // namespace nolvaret

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "family/decoder/ClockRepair.h"
 
 namespace nolvaret {
@@ -85,6 +87,39 @@ TEST(ClockRepair, ASenderMayBeginAgainWithANewStream) {
         for (int64_t time = 7960; time < 9000; time += 40)
             Expect(clock, {{2, time - 7960 + told, time - 200}, {0, time - 7960 + told + 240, time + 40}});
     }
+}
+
+// A short way back may be let pass or closed, but in both alike, whichever tells of it first. Of one stream each packet
+// comes out when the next one begins, and the sound may be new.
+TEST(ClockRepair, AClockIsSetBackForAllStreams) {
+    constexpr int64_t kRestarts = 2000, kLengths[] = {40, 24};
+    struct Sent {
+        int64_t comesAt;
+        int stream;
+        int64_t time;
+        auto operator<=>(const Sent&) const = default;
+    };
+    for (int64_t back = 300; back < 1000; back += 4)
+        for (int held : {0, 1})
+            for (int64_t soundFrom : {0, 2000, 2100}) {
+                std::set<Sent> packets;
+                for (int stream : {0, 1})
+                    for (int64_t time = stream ? soundFrom : 0; time < 4000; time += kLengths[stream])
+                        packets.insert({time + (stream == held ? kLengths[stream] : 0), stream, time});
+                ClockRepair clock;
+                clock.Open({.streams = 2, .mayJump = true});
+                int64_t moved[2] = {};
+                for (const Sent& sent : packets) {
+                    const int64_t told = 5000 + sent.time - (sent.time < kRestarts ? 0 : back);
+                    AVPacket packet{};
+                    packet.pts = packet.dts = told;
+                    packet.duration = kLengths[sent.stream];
+                    packet.pos = sent.time * 100 + sent.stream;
+                    clock.Correct(packet, sent.stream, 0, kMilliseconds, false);
+                    moved[sent.stream] = packet.dts - told;
+                }
+                EXPECT_EQ(moved[0], moved[1]) << "by " << back << ", held " << held << ", sound from " << soundFrom;
+            }
 }
 
 // Then its first time would follow the last one by the old clock, too.
