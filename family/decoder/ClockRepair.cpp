@@ -25,7 +25,7 @@ void ClockRepair::Open(const Source& source) {
 
 void ClockRepair::Restart() {
     lines_.assign(lines_.size(), {});
-    jump_ = 0;
+    jump_ = aside_ = 0;
     jumpByte_ = -1;
     latest_ = passedAt_ = kNoTime;
 }
@@ -60,9 +60,9 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     else
         CloseJump(line, time, packet.pos, isEarly ? kSecond : kLongestPause);
     const bool isJoint = line.offset != before.offset && before.last != kNoTime && before.duration > 0;
-    if (arrival.isPicture && isJoint) {
-        const int64_t step = time + line.offset - before.last - before.aside;
-        line.aside = std::llround(double(step) / double(before.duration)) * before.duration - step;
+    if (arrival.isPicture && isJoint && stream == mainStream) {
+        const int64_t step = time + line.offset - before.last - aside_;
+        aside_ = std::llround(double(step) / double(before.duration)) * before.duration - step;
     }
     // The last pictures before a pause only come out when the next one begins, and say nothing about the distance.
     const int64_t mostBehind = line.last == kNoTime ? kEndOfTime : line.behind + 20 * kMillisecond;
@@ -71,7 +71,7 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     line.behind = std::min(latest_ - line.last, mostBehind);
     line.duration = FromStreamTime(packet.duration, base);
     if (arrival.cameAt != kNoTime) line.ahead = std::max(line.ahead, line.last - arrival.cameAt);
-    AddTime(packet, ToStreamTime(line.offset + line.aside, base));
+    AddTime(packet, ToStreamTime(line.offset + aside_, base));
     // A picture waits some frames until it is shown, not hours.
     const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
     if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;

@@ -13,7 +13,7 @@ inline int64_t DecodeTime(const AVPacket& packet, AVRational base) {
 
 // Of a packet that a feed has sent.
 struct Arrival {
-    bool isPicture = false;      // goes on at a whole frame, a little beside its sound
+    bool isPicture = false;      // goes on at a whole frame, and its sound beside it
     int64_t cameAt = kNoTime;    // by our clock: if its sender sends no faster than it plays
 };
 
@@ -48,6 +48,7 @@ public:
                  const Arrival& arrival = {});
 
     bool MayJump() const { return source_.mayJump; }
+    int64_t AddedTo(int stream) const { return lines_[stream].offset + aside_; }    // to the times of its last packet
     // A jump was closed: seeks by the file's times would miss.
     bool HasJumped(int stream) const { return source_.mayJump && lines_[stream].offset != 0; }
 
@@ -56,7 +57,6 @@ private:
         int64_t offset = 0;         // what is added to a stream's times
         int64_t since = kNoTime;    // from which time on; none: from the beginning
         int64_t last = kNoTime, duration = 0;
-        int64_t aside = 0;          // the rest of the way to a whole frame
         int64_t ahead = kNoTime;    // of our clock, at most
         int64_t behind = 0;         // the latest of all streams, as its packets usually come
         bool joins = false;         // a stream that plays
@@ -73,6 +73,7 @@ private:
     int64_t jumpByte_ = -1;         // and where in the file
     int64_t latest_ = kNoTime;      // of all streams that may jump
     int64_t passedAt_ = kNoTime;    // the same when a stream went back a little and kept its offset
+    int64_t aside_ = 0;             // the rest of the pictures' way to a whole frame, for all streams
 };
 
 }    // namespace nolvaret

@@ -622,7 +622,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
     if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
-    queue.packets.push_back({std::move(packet), time, gap});
+    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex)});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     const Queue& main = queues_[main_];
     while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time < main.packets.front().time) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "audio/ChannelMaps.h"
 #include "audio/SampleRows.h"
@@ -16,7 +17,8 @@ extern "C" {
 namespace nolvaret {
 namespace {
 
-// Times in files are rounded, or wander a little. So far the samples just follow each other.
+// Times in files are rounded, or wander a little. So far the samples just follow each other, unless another stream
+// begins: it would stay that far beside its pictures.
 constexpr int64_t kMaxDrift = 20 * kMillisecond;
 
 AVSampleFormat FormatFor(const Z_AUD_PROPS& format) {
@@ -62,6 +64,7 @@ void SoundStream::Restart() {
     blocks_.clear();
     end_ = kNoTime;
     toSkip_ = 0;
+    beginsAt_ = kNoTime;
     isDrained_ = false;
 }
 
@@ -107,7 +110,9 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
         avcodec_send_packet(codec_.get(), nullptr);
         return ReadStatus::Ok;
     }
-    if (status == ReadStatus::Ok) avcodec_send_packet(codec_.get(), packet.packet.get());    // a failure leaves a gap
+    if (status != ReadStatus::Ok) return status;
+    if (std::exchange(added_, packet.added) != packet.added) beginsAt_ = packet.time;
+    avcodec_send_packet(codec_.get(), packet.packet.get());    // a failure leaves a gap
     return status;
 }
 
@@ -174,11 +179,14 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     int64_t at = end_;
     if (const int64_t time = TimeOf(frame); time != kNoTime) {
         const int64_t told = PlaceOf(frame, time);
-        if (end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
+        const bool begins = beginsAt_ != kNoTime && time >= beginsAt_;
+        if (begins) beginsAt_ = kNoTime;
+        if (begins || end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
             at = told;
     }
     if (at == kNoTime) at = 0;
-    // Sound that came already isn't played twice.
+    // Sound that came already isn't played twice. What follows it keeps its place, too.
+    if (end_ != kNoTime && at + count <= end_) beginsAt_ = TimeOf(frame);
     const int64_t skipped =
         std::clamp<int64_t>(std::max(end_ == kNoTime ? 0 : end_ - at, convert(filling.before)), 0, count);
     end_ = std::max(end_, at + count);

@@ -63,8 +63,10 @@ private:
     int fromRate_ = 0, fromChannels_ = 0;
 
     int64_t origin_ = kNoTime;
-    int64_t end_ = kNoTime;    // the sample after the last one; no time: the next sound says where it is
-    int64_t toSkip_ = 0;       // of the next frames
+    int64_t end_ = kNoTime;         // the sample after the last one; no time: the next sound says where it is
+    int64_t toSkip_ = 0;            // of the next frames
+    int64_t added_ = 0;             // to the times of the last packet
+    int64_t beginsAt_ = kNoTime;    // another stream, whose first frame hasn't come yet
     bool isDrained_ = false;
     std::deque<Block> blocks_;
     std::vector<uint8_t> converted_;

@@ -139,7 +139,8 @@ TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
     }
 }
 
-// Else each new beginning would leave a frame that is longer or shorter than the others.
+// Else each new beginning would leave a frame that is longer or shorter than the others. The sound keeps its place
+// beside them.
 TEST(ClockRepair, ThePicturesOfAFeedGoOnAtAWholeFrame) {
     ClockRepair clock;
     clock.Open({.streams = 2, .mayJump = true});
@@ -148,9 +149,9 @@ TEST(ClockRepair, ThePicturesOfAFeedGoOnAtAWholeFrame) {
                    {1, 1053, 1053},
                    {1, 90000, 1093},
                    {0, 90000, 1080, -1, picture},
-                   {1, 90040, 1133},
+                   {1, 90040, 1120},
                    {0, 90040, 1120, -1, picture},
-                   {1, 5000, 1173},
+                   {1, 5000, 1160},
                    {0, 5000, 1160, -1, picture},
                    {0, 5040, 1200, -1, picture}});
 }

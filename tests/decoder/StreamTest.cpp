@@ -194,6 +194,34 @@ TEST(Stream, ItsSoundIsHeardWhereverItIsSent) {
     }
 }
 
+// A sender begins again, with its clock a little or far behind.
+TEST(Stream, ASenderThatBeginsAgainIsInSync) {
+    const auto film = [](const std::string& codec, int frames, double start) {
+        return ReadWholeFile(MakeClip({.name = "again.ts",
+                                       .frames = frames,
+                                       .video = "-c:v libx264 -preset ultrafast -g 25",
+                                       .sound = codec,
+                                       .more = "-output_ts_offset " + std::to_string(start)}));
+    };
+    for (const std::string codec : {"-c:a mp2", "-c:a aac"})
+        for (const int before : {50, 53, 61})
+            for (const double back : {0.5, 0.52, 3.0}) {
+                Server server(film(codec, before, 10) + film(codec, 100, 10 + before / 25.0 - back));
+                Player player(server.Url(), "network.buffer_min=0.1");
+                player.receiver->keepsSound = true;
+                const std::vector<Taken> frames = player.PlayToEnd();
+                const std::vector<int16_t>& sound = player.receiver->sound;
+                for (const Taken& frame : frames) {
+                    const bool isLast = frame.start > frames.back().end - 3 * kSecond;
+                    if (!isLast || frame.number % 25 != 0) continue;
+                    size_t i = size_t(48 * (frame.start / kMillisecond - 100)) * 2;
+                    while (i < sound.size() && std::abs(sound[i]) < 2500) i += 2;
+                    EXPECT_NEAR(double(i / 2) / 48, double(frame.start / kMillisecond), 1)
+                        << codec << " " << before << " frames, back " << back << " s: " << frame.number;
+                }
+            }
+}
+
 // A camera has failed, and its microphone hasn't. The last picture stands, and pictures that come again are in sync.
 TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
     for (const double back : {0.7, 2.0}) {
