@@ -673,6 +673,12 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
     return !isMissing;
 }
 
+bool ItemStarter::IsLostOffAir(const Item& background) const {
+    if (!IsRemote(background)) return background->Phase() == ePP_Opening;
+    return ReadinessOf(background) == Readiness::Missing ||
+           SilenceOf(background) > LongestSilence(background).count() * kMillisecond;
+}
+
 bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
     Item owner;
     std::vector<Item> unknown;

@@ -126,6 +126,8 @@ public:
     bool MayFollow(const ItemList::Item& item) const;    // it can play, and hasn't failed to open for its next turn
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
     bool OpenBackgroundAgain(const ItemList::Item& background);
+    // Off air it has lost its disk or its sender, and would show one last picture until that answers.
+    bool IsLostOffAir(const ItemList::Item& background) const;
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
     Readiness ReadinessOf(const ItemList::Item& item) const;
     // What is due, as a break or by the clock, isn't there yet, and the list plays on until then: what a network or

@@ -121,8 +121,7 @@ void OwnBackground::PutInPlace() {
     const std::string path = Name();
     const Item present = list_.items.Background();
     const bool isOwn = present && !IsStandIn(present);
-    // It has lost its disk. When the list stops, the last picture of the film would stand until that answers.
-    const bool isLost = isOwn && !ItemStarter::IsRemote(present) && present->Phase() == ePP_Opening;
+    const bool isLost = isOwn && list_.starter.IsLostOffAir(present);
     if (path.empty() || (isOwn && !isLost)) return;
     if (const Item item = opening_->Take(path)) return Replace(item, path);
     if (present && !isLost) return;

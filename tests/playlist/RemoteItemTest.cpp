@@ -473,6 +473,45 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
     }
 }
 
+// A feed that has hung up, or another list that was closed.
+TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
+    for (const bool isFeed : {true, false}) {
+        SCOPED_TRACE(isFeed);
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
+        sender.seconds = 2;
+        TestList studio, list;
+        studio.Set("rate_control", "3");
+        studio.object->ObjectNameSet(u"studio in the background");
+        studio.Add(LongFilm());
+        ASSERT_EQ(studio.Start(), S_OK);
+        const std::string path = isFeed ? sender.Url() : "nolvaret://studio in the background";
+        ComPtr<IZItem> background;
+        ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, BStr(path), u"read_url.max_wait=300", background.Put()),
+                  S_OK);
+        list.Set("rate_control", "1");
+        list.Add("red");
+        ASSERT_EQ(list.object->ObjectStart(nullptr), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number >= 0; });
+        ASSERT_EQ(list.Start(), S_OK);
+        isFeed ? sender.hasHungUp.wait(false) : studio.Close();
+        sender.StopListening();
+        ComPtr<IUnknown> object;
+        background->ItemInnerGet(object.Put());
+        for (ePlayPhase phase = ePP_Running; phase != ePP_Opening; std::this_thread::yield()) {
+            object.As<IZPlayPhase_I>()->PlayPhaseGet_I(&phase, nullptr);
+            if (object.As<IZRelay_I>()->SilenceGet_I() > kSecond) break;
+        }
+        EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        list.record.WaitForFrames(list.record.Frames().size() + 5);
+        EXPECT_EQ(list.record.Frames().back().number, -1);
+        if (isFeed) continue;
+        studio.Add(LongFilm());
+        ASSERT_EQ(studio.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number >= 0; });
+    }
+}
+
 // The sender has sent them all at once, long before.
 TEST(RemoteItem, PlaysItsFirstPicturesAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
