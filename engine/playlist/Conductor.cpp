@@ -300,7 +300,10 @@ bool Conductor::MayComeBack(const ItemList::Item& playing) {
 bool Conductor::BringBack(const ItemList::Item& playing) {
     if (!MayComeBack(playing) || list_.starter.ReadinessOf(playing) != Readiness::Ready) return false;
     ++tries_;
-    const double position = ToSeconds(playing->Position());
+    double position = ToSeconds(playing->Position());
+    // A pause shows its picture again.
+    if (list_.owner.ListState() == eZS_Running && list_.owner.Output().HasPictureOf(playing->InnerObject().Get()))
+        position = Switcher::BehindLastPicture(playing, list_.owner.PlaybackRate()).value_or(position);
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (losesPlace_) playing->ItemFilePosSet(position);
     broughtBack_ = Stretch(playing);

@@ -28,12 +28,17 @@ void RepeatShared(const Item& item, bool repeats) {
 // A client has closed its film under the break, and that would begin anew.
 void GoBehindLastPicture(CCoZItem& item, double playbackRate) {
     const NestedList nested(&item);
-    const double rate = NestedList::SourceOf(&item)->Range().inputRate;
-    if (rate <= 0 || item.IsInterrupted() || (nested && nested->play.HasNeverPlayed())) return;
-    item.ItemFilePosSet(ToSeconds(item.Position()) + std::copysign(1 / rate, playbackRate) + kMargin);
+    if (item.IsInterrupted() || (nested && nested->play.HasNeverPlayed())) return;
+    if (const std::optional<double> next = Switcher::BehindLastPicture(&item, playbackRate)) item.ItemFilePosSet(*next);
 }
 
 }    // namespace
+
+std::optional<double> Switcher::BehindLastPicture(const Item& item, double playbackRate) {
+    const double rate = NestedList::SourceOf(item)->Range().inputRate;
+    if (rate <= 0) return std::nullopt;
+    return ToSeconds(item->Position()) + std::copysign(1 / rate, playbackRate) + kMargin;
+}
 
 HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position) {
     const uint64_t number = ++count_;

@@ -1,5 +1,7 @@
 // Moves the playlist's output from one item to another.
 #pragma once
+#include <optional>
+
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -39,6 +41,8 @@ public:
     // What a stopped list still fades out goes to its new position when that is over, or at the next start. In seconds;
     // below 0: where it begins. False: it can go there now.
     bool SendBehindFade(const ItemList::Item& item, double position);
+    // Where an item goes on that has been closed, in seconds. None: it has no pictures of a known rate.
+    static std::optional<double> BehindLastPicture(const ItemList::Item& item, double playbackRate);
     // Takes an item that has left the list off air, if it is there.
     void Drop(const ItemList::Item& item);
 

@@ -526,6 +526,17 @@ TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilm) {
     for (const auto& [number, times] : shown) EXPECT_TRUE(number < 0 || times == 1) << list.Runs();
 }
 
+TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilmAndCantBeOpened) {
+    for (const char* pace : {"0", "1"}) {
+        OnePass list;
+        list.Set("active_frc", pace);
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+        AtPicture(list, 20,
+                  [&] { EXPECT_NE(film->FileNameSet(u"/nowhere.mp4", u"change_type=break force_close=true"), S_OK); });
+        EXPECT_EQ(list.Play(), "0-49") << pace;
+    }
+}
+
 // They may be over before the fade is.
 TEST(RunningList, GoesOnInTheNewsThatFadedOutWhenItStopped) {
     for (const int last : {214, 239}) {
