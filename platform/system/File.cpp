@@ -87,6 +87,12 @@ bool TakeRights(int file, const std::filesystem::path& old) {
     return fchmod(file, rights.st_mode & 07777) == 0;
 }
 
+// Or a power cut brings the old file back. Some file systems can't do it, and the new one is in place all the same.
+void KeepNames(const std::filesystem::path& folder) {
+    const OpenFile opened(open(folder.empty() ? "." : folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened >= 0) fsync(opened);
+}
+
 // Where the file lies, or will when it is made: also that which a link leads to.
 std::filesystem::path FollowLinks(const std::filesystem::path& path, std::error_code& error) {
     std::filesystem::path target = std::filesystem::weakly_canonical(path, error);
@@ -191,8 +197,11 @@ HRESULT ReplaceFile(const std::string& path, std::string_view content) {
     OpenFile file(nameless >= 0 ? nameless : CreateBeside(target, beside));
     if (file < 0) return ResultOfErrno(errno);
     if (TakeRights(file, target) && WriteAll(file, content) && fsync(file) == 0 &&
-        (nameless < 0 || GiveName(file, target, beside)) && file.Close() && rename(beside.c_str(), target.c_str()) == 0)
+        (nameless < 0 || GiveName(file, target, beside)) && file.Close() &&
+        rename(beside.c_str(), target.c_str()) == 0) {
+        KeepNames(target.parent_path());
         return S_OK;
+    }
     HRESULT hr = ResultOfErrno(errno);
     if (!beside.empty()) unlink(beside.c_str());
     return hr;

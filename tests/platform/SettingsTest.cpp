@@ -3,14 +3,24 @@
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 
 #include "platform/system/File.h"
 #include "platform/system/ParallelFor.h"
 #include "platform/system/Settings.h"
+
+static std::function<void(bool isFolder)> onSync;
+
+int fsync(int file) {
+    struct stat about{};
+    if (onSync && fstat(file, &about) == 0) onSync(S_ISDIR(about.st_mode));
+    return static_cast<int>(syscall(SYS_fsync, file));
+}
 
 namespace nolvaret {
 namespace {
@@ -175,6 +185,20 @@ TEST_F(SettingsTest, OnlyTheUsersOwnHandIsTrusted) {
     ASSERT_EQ(lchown(link.c_str(), 65534, 65534), 0);
     EXPECT_EQ(Settings(link).Write(kKey, {{"a", 1u}}), E_ACCESSDENIED);
     EXPECT_FALSE(std::filesystem::exists(target));
+}
+
+TEST_F(SettingsTest, ANewFileAndItsNameOutliveAPowerCut) {
+    const std::string path = folder_ / "file";
+    ASSERT_EQ(ReplaceFile(path, "old"), S_OK);
+    std::vector<std::string> steps;
+    onSync = [&](bool isFolder) {
+        std::string present;
+        ReadFile(path, present);
+        steps.push_back((isFolder ? "folder with the " : "file beside the ") + present);
+    };
+    EXPECT_EQ(ReplaceFile(path, "new"), S_OK);
+    onSync = nullptr;
+    EXPECT_EQ(steps, (std::vector<std::string>{"file beside the old", "folder with the new"}));
 }
 
 TEST_F(SettingsTest, AReplacedFileKeepsItsRightsAndItsLink) {
