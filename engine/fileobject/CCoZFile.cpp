@@ -345,6 +345,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
     OpenOutput(peer, name);
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
+    WatchFiles();
     return S_OK;
 }
 

@@ -3,6 +3,8 @@
 #pragma once
 #include <atomic>
 #include <chrono>
+#include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -197,6 +199,15 @@ private:
     double AlignIncoming(const Change& change);
     bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
     void EndInterruption();
+    void WatchFiles();
+    using FilesOnDisk = std::map<std::string, std::optional<FileStamp>>;    // by path
+    static void LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& before);
+    bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
+    std::vector<FileReaders::PlayedFile> WaitingFiles();
+    void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& before, const FilesOnDisk& now);
+    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
+    HRESULT OpenPresentAnew(const FileStamp& file);
+    HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
     std::string TargetPath() override;
     void SetTargetPath(std::string path);
 
@@ -351,7 +362,8 @@ private:
     Lock preparationLock_;
     std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
-    std::atomic<int> ending_{0};                          // threads, see AtEnd
+    std::atomic<bool> watchesFiles_{false};
+    std::atomic<int> ending_{0};    // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;

@@ -42,6 +42,7 @@ constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
 constexpr ptrdiff_t kMostOpen = 4;    // of what was interrupted, besides the object's own film
 constexpr std::chrono::milliseconds kStands{100};
+constexpr std::chrono::seconds kFileLook{1};    // a file that is still being written changes in that time
 
 constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 // What is said about one target, and not about what the object plays.
@@ -79,6 +80,11 @@ std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>&
     return std::chrono::milliseconds(target ? ReadOption(target->file, kReadFileWait) : kReadFileWait.declared);
 }
 
+bool HasPicture(IUnknown* reader) {
+    std::string frames;
+    return PropsGetAny(reader, "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
+}
+
 }    // namespace
 
 // Another target on its way in.
@@ -87,7 +93,8 @@ struct CCoZFile::Change {
     std::string path{};
     XMLNodePtr params;
     bool forceClose = false;
-    bool reopens = false;    // the present target, whichever that is by then
+    bool reopens = false;               // the present target, whichever that is by then
+    std::optional<FileStamp> file{};    // as it lies there now, for a target that waits off air
 
     WaitingTarget target{};
     bool isOtherFilm = false;             // beside the present one, and not in its place
@@ -102,6 +109,7 @@ struct CCoZFile::Change {
     XMLNodePtr before{};                  // and that one's options
 
     bool ComesAtOnce() const { return !IsQueued(type) && !reopens; }
+    bool IsOnlyOffAir() const { return file.has_value(); }
 };
 
 std::string CCoZFile::TargetPath() {
@@ -148,7 +156,7 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     const int targets = change.reopens ? 0 : 1;
     if (targets > 0) comesLate_ = false;
     comingTargets_ += targets;
-    if (GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
+    if (targets > 0 && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
     change.departures = departures_;    // another one may follow before the change before this is done
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet", change.ComesAtOnce());
@@ -175,6 +183,7 @@ void CCoZFile::FilmLeft_I(int32_t isOver) {
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
+    if (change.IsOnlyOffAir() && !IsOffAir()) return E_ABORT;
     ChangeType& type = change.type;
     const uint64_t before = std::exchange(change.departures, departures_);
     if (type == ChangeType::Break && before != change.departures)
@@ -227,12 +236,12 @@ void CCoZFile::SetTarget(Change& change) {
 }
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
-    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position};
+    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .file = change.file};
     ReadStubOf(change.target);
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
     opensNews_ = change.type == ChangeType::Break;
-    opensSince_ = change.reopens ? kNever : Clock::now();
+    opensSince_ = change.reopens && !change.IsOnlyOffAir() ? kNever : Clock::now();
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
@@ -253,7 +262,11 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
     if (!change.isBeside) return opened;
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
-    if (Turn turn(*this, "FileNameSet"); turn) hr = TakeOver(change, opened, &left);
+    if (Turn turn(*this, "FileNameSet"); turn) {
+        if (change.IsOnlyOffAir() && SUCCEEDED(opened) && !IsOffAir()) opened = E_ABORT;
+        const bool isGivenUp = change.IsOnlyOffAir() && FAILED(opened);    // also where a start or a close is under way
+        hr = isGivenUp ? opened : TakeOver(change, opened, &left);
+    }
     handOver_.End();
     left.push_back(readers_.TakeIncoming());
     CloseLater(std::move(left));
@@ -387,6 +400,7 @@ void CCoZFile::KeepChanges(const Change& change) {
 // the present one ends before that. False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
+    if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
     if (!reader || IsInside() || !IsOnAir()) return true;
     auto wait = [&](double longest, auto isOver) {
         const auto begin = Clock::now();
@@ -394,10 +408,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
         while (IsPlaying() && departures_ == change.departures && !isOver() && waited() < longest) SleepMillisecond();
         return waited();
     };
-    auto isReady = [&] {
-        std::string frames;
-        return PropsGetAny(reader.Get(), "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
-    };
+    auto isReady = [&] { return HasPicture(reader.Get()); };
     auto givesWay = [&] { return change.ComesAtOnce() && opensSince_.load() == kNever; };
     double shown = position_;
     Clock::time_point since = Clock::now();
@@ -482,6 +493,99 @@ double CCoZFile::AlignIncoming(const Change& change) {
 // There it would show its last picture, as in a pause.
 bool CCoZFile::IsOverAt(double place, const XMLNodePtr& target) {
     return rate_ > 0 && place > GetNodeAttribute(target, "duration", 0.0) - FrameLength() / 2 && !StandsInPause();
+}
+
+// ---- A file that is replaced while it waits for its turn ----
+
+// Its reader would go on with the old one, or with a mixture of both.
+void CCoZFile::WatchFiles() {
+    if (!watchesFiles_.exchange(true)) LookAtFiles(WeakPtr(this), {});
+}
+
+// `before`: what the last look has found. What has changed since is still being written.
+void CCoZFile::LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& before) {
+    QueueWorkAfter(kFileLook, [self, before] {
+        FilesOnDisk now;
+        ComCall([&] {
+            if (const ComPtr<CCoZFile> file = self.Lock())
+                for (const FileReaders::PlayedFile& waiting : file->WaitingFiles()) now[waiting.path];
+            for (auto& [path, stamp] : now) stamp = StampFile(path);    // its disk may not answer: we own nothing here
+            if (const ComPtr<CCoZFile> file = self.Lock())
+                for (FileReaders::PlayedFile& waiting : file->WaitingFiles()) file->CompareFile(waiting, before, now);
+            return S_OK;
+        });
+        const ComPtr<CCoZFile> file = self.Lock();
+        if (!file) return;
+        if (file->GetState() > eZS_Closed) return LookAtFiles(self, now);
+        file->watchesFiles_ = false;
+        if (file->GetState() > eZS_Closed) file->WatchFiles();    // just started again
+    });
+}
+
+std::vector<FileReaders::PlayedFile> CCoZFile::WaitingFiles() {
+    auto [present, other] = readers_.PlayedFiles();
+    std::vector<FileReaders::PlayedFile> waiting;
+    if (present.stamp && IsOffAir()) waiting.push_back(std::move(present));
+    if (other.stamp) waiting.push_back(std::move(other));
+    return waiting;
+}
+
+void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& before, const FilesOnDisk& now) {
+    const auto last = before.find(waiting.path), found = now.find(waiting.path);
+    const bool isWhole = last != before.end() && found != now.end() && found->second && found->second == last->second;
+    if (!isWhole || found->second == waiting.stamp) return;
+    const bool isPresent = waiting.reader == readers_.Current();
+    const bool hasGrown = isPresent && options_->stillRecorded.Get() && found->second->file == waiting.stamp->file;
+    if (hasGrown) return;    // its reader follows that
+    waiting.stamp = found->second;
+    const HRESULT hr = isPresent ? OpenPresentAnew(*waiting.stamp) : OpenOtherAnew(waiting);
+    // The old one plays if the new one can't.
+    if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) readers_.SetPlayedFile(waiting);
+}
+
+HRESULT CCoZFile::OpenPresentAnew(const FileStamp& file) {
+    Change change{.type = ChangeType::Replace, .params = XMLParse::CreateNode("file"), .reopens = true, .file = file};
+    return ChangeTarget(change);
+}
+
+// The next pass, or what has been interrupted or queued.
+HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
+    Changing one(*this, "OpenOtherAnew");
+    if (!one) return Z_E_LOCK_GIVEN_UP;
+    auto isThere = [&] { return IsPlaying() && readers_.Other() == file.reader; };
+    const std::optional<WaitingTarget> next = programme_.Next();
+    const WaitingTarget::Place* const place = next && next->interruptedAt ? &*next->interruptedAt : nullptr;
+    if (!isThere() || (place && place->isAtEnd)) return E_ABORT;    // that one only ends
+    double position = place ? place->position : -1;
+    if (position >= 0) ReadNextPosition(file.reader.Get(), &position);
+    const FileReaders::Target target{file.path, next ? next->file : Tree().GetPropsNode("file")};
+    opensSince_ = Clock::now();
+    HRESULT hr = readers_.Open(FileReaders::kIncoming,
+                               {.present = Present::IsReplaced,
+                                .position = position,
+                                .least = eZS_Paused,
+                                .isAhead = true,
+                                .file = file.stamp},
+                               &target);
+    if (SUCCEEDED(hr) && !AwaitPictureOffAir(isThere)) hr = E_ABORT;
+    opensSince_ = kNever;
+    Readers left;
+    if (Turn turn(*this, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
+        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left.push_back(std::move(reader));
+        readers_.PutIncoming();
+    }
+    left.push_back(readers_.TakeIncoming());
+    CloseLater(std::move(left));
+    return hr;
+}
+
+// Of the incoming reader. What waits until then may be wanted at any time, and another target at once.
+bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
+    const ComPtr<IZPacker_I> reader = readers_.Incoming();
+    const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
+    auto goOn = [&] { return isWanted() && opensSince_.load() != kNever && Clock::now() < latest; };
+    while (reader && !HasPicture(reader.Get()) && goOn()) SleepMillisecond();
+    return reader && isWanted() && HasPicture(reader.Get());
 }
 
 // ---- Targets with what belongs to them ----

@@ -31,6 +31,7 @@ namespace {
 using XMLParse::XMLNodePtr;
 
 constexpr std::chrono::seconds kRetryDelay{1};
+constexpr std::chrono::milliseconds kLongestLook{200};    // at a file that could just be opened
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
 
@@ -62,6 +63,7 @@ void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
     if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader)) {
         states_[current_ & 1].kind = states_[PlaceOf(kIncoming)].kind.load();
         states_[current_ & 1].content = states_[PlaceOf(kIncoming)].content.load();
+        states_[current_ & 1].file = states_[PlaceOf(kIncoming)].file;
     }
     slots_[current_ & 1].Set(reader);
 }
@@ -72,6 +74,7 @@ void FileReaders::PutIncoming() {
     to.start = from.start.load();
     to.content = from.content.load();
     to.options = from.options;
+    to.file = from.file;
     slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
 }
 
@@ -79,7 +82,7 @@ void FileReaders::KeepOther(const XMLNodePtr& options) {
     const SlotState& state = states_[PlaceOf(current_ + 1)];
     if (state.options != options) return;
     if (ComPtr<IZPacker_I> reader = slots_[PlaceOf(current_ + 1)].Detach())
-        kept_.push_back({std::move(reader), options, state.kind, state.content});
+        kept_.push_back({std::move(reader), options, state.kind, state.content, state.file});
 }
 
 ComPtr<IZPacker_I> FileReaders::Kept(const XMLNodePtr& options) const {
@@ -101,6 +104,22 @@ std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
     SlotState& state = states_[PlaceOf(current_ + 1)];
     ++state.request;
     return {slots_[PlaceOf(current_ + 1)].Detach(), state.opening.Detach()};
+}
+
+std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
+    LockGuard target(targetLock_, "PlayedFiles", [] { return true; });
+    if (!target) return {};
+    auto fileOf = [this](int32_t index) {
+        const ComPtr<IZPacker_I> reader = Slot(index).Get();
+        return PlayedFile{reader, ToUtf8(FileNameOf(reader.Get())), states_[PlaceOf(index)].file};
+    };
+    return {fileOf(current_), fileOf(current_ + 1)};
+}
+
+void FileReaders::SetPlayedFile(const PlayedFile& file) {
+    LockGuard target(targetLock_, "SetPlayedFile");
+    for (int32_t index : {0, 1})
+        if (Slot(index).Get() == file.reader) states_[PlaceOf(index)].file = file.stamp;
 }
 
 // ---- Opening ----
@@ -136,6 +155,8 @@ private:
     bool GivesUp() const { return owner_.GetState() < how_.least || owner_.MustNotWait(); }
     std::optional<HRESULT> Begin(std::array<ComPtr<IZPacker_I>, 2>* before);
     bool CanReuse() const;
+    bool IsOldPass() const;
+    std::optional<FileStamp> StampTarget(std::chrono::system_clock::time_point begin) const;
     HRESULT Reuse();
     HRESULT TryReaders();
     HRESULT TryReader(Create create, Attempt attempt = Attempt::First);
@@ -162,6 +183,7 @@ private:
     XMLNodePtr options_;
     uint64_t request_ = 0;
     uint64_t content_ = 0;
+    std::optional<FileStamp> file_;
 };
 
 HRESULT FileReaders::Opening::Run() {
@@ -195,6 +217,7 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     state_.kind = kept->kind;
     state_.start = 0;
     state_.content = kept->content;
+    state_.file = kept->file;
     state_.options = options_;
     slot_.Set(std::move(kept->reader));
     readers_.kept_.erase(kept);
@@ -203,8 +226,13 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
 
 // Whether the slot's reader has this target already.
 bool FileReaders::Opening::CanReuse() const {
-    return how_.present != Present::IsReplaced && state_.options == options_ &&
+    return how_.present != Present::IsReplaced && state_.options == options_ && !IsOldPass() &&
            FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+}
+
+// The film has been replaced, and the present pass is the first one of the new film.
+bool FileReaders::Opening::IsOldPass() const {
+    return !given_ && index_ > readers_.current_ && state_.file != readers_.states_[PlaceOf(readers_.current_)].file;
 }
 
 HRESULT FileReaders::Opening::Reuse() {
@@ -252,14 +280,26 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     do {
         if (reader) owner_.CloseReader(reader.Get());
         content_ = readers_.content_;
+        const auto begin = std::chrono::system_clock::now();
         if (hr = (this->*create)(&reader); FAILED(hr)) return hr;
         HandOver(reader.Get(), create, attempt);
         hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
+        if (SUCCEEDED(hr)) file_ = how_.file ? how_.file : StampTarget(begin);
     } while (SUCCEEDED(hr) && !given_ && state_.kind == Kind::File && content_ != readers_.content_);
     if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
     if (SUCCEEDED(hr)) hr = PutToUse(reader);
     if (FAILED(hr)) owner_.CloseReader(reader.Get());
     return hr;
+}
+
+// Only now, since its disk has just answered.
+std::optional<FileStamp> FileReaders::Opening::StampTarget(std::chrono::system_clock::time_point begin) const {
+    if (state_.kind == Kind::Stream) return std::nullopt;
+    const auto look = [path = target_] { return StampFile(path); };
+    std::optional<FileStamp> file = LookWithin(kLongestLook, look).value_or(std::nullopt);
+    // The reader may have opened another one, which this tells from all that will be found there.
+    if (file && std::chrono::nanoseconds(file->changed) >= begin.time_since_epoch()) file->changed = 0;
+    return file;
 }
 
 HRESULT FileReaders::Opening::CreateDecoder(ComPtr<IZPacker_I>* reader) {
@@ -297,6 +337,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     slot_.Set(reader);
     state_.options = options_;
     state_.content = content_;
+    state_.file = file_;
     return hr;
 }
 

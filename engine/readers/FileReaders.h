@@ -14,6 +14,7 @@
 #include "foundation/AutoObj.h"
 #include "foundation/RWSynchro.h"
 #include "packer/PackerInterfaces.h"
+#include "platform/system/File.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -95,6 +96,7 @@ public:
         XMLParse::XMLNodePtr options;    // its target's
         Kind kind;
         uint64_t content;
+        std::optional<FileStamp> file;
     };
     void KeepOther(const XMLParse::XMLNodePtr& options);    // if it has that target, until it is opened again
     ComPtr<IZPacker_I> Kept(const XMLParse::XMLNodePtr& options) const;
@@ -119,9 +121,10 @@ public:
     };
     struct How {
         Present present = Present::Rewinds;
-        double position = -1;         // seconds; below 0: where the item begins
-        eZState least = eZS_Error;    // gives up with E_ABORT once the object is in a lower state
-        bool isAhead = false;         // of its turn: nobody waits for it
+        double position = -1;               // seconds; below 0: where the item begins
+        eZState least = eZS_Error;          // gives up with E_ABORT once the object is in a lower state
+        bool isAhead = false;               // of its turn: nobody waits for it
+        std::optional<FileStamp> file{};    // as the target lies there now, if that is known
     };
     // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one. Call it
     // without a lock, since it lasts as long as the opening.
@@ -152,6 +155,16 @@ public:
     void ContentHasChanged() { ++content_; }
     bool IsOutdated() const { return GetKind() == Kind::File && states_[current_ & 1].content != content_; }
 
+    // The file that a reader plays, as it was when that opened it. None: it plays something else.
+    struct PlayedFile {
+        ComPtr<IZPacker_I> reader;
+        std::string path;
+        std::optional<FileStamp> stamp;
+    };
+    // Of the current reader and the other one; empty ones while a turn is under way.
+    std::array<PlayedFile, 2> PlayedFiles();
+    void SetPlayedFile(const PlayedFile& file);
+
     // Held while it changes which reader plays, and never while one opens. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }
 
@@ -169,6 +182,7 @@ private:
         std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
         std::atomic<uint64_t> content{0};    // that it has looked at
         XMLParse::XMLNodePtr options;        // its target's, which tell two of one path apart; under the target lock
+        std::optional<FileStamp> file;       // that it has opened; the same
         CAutoObj<IZPacker_I> opening;
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }

@@ -1,0 +1,130 @@
+// A file that another program replaces while it waits, open, for its turn.
+#include <filesystem>
+#include <fstream>
+
+#include "tests/playlist/PictureRuns.h"
+
+using namespace nolvaret;
+
+namespace {
+
+// Two seconds of pictures from 0 on. The new one has three, from 100 on.
+struct News {
+    void Put(const std::string& content) const {    // as a copy that gets its name when it is whole
+        std::ofstream(path + ".new", std::ios::binary) << content;
+        std::filesystem::rename(path + ".new", path);
+    }
+    void Replace() const { Put(renewed); }
+
+    const std::string renewed = ReadWholeFile(MakeClip({.name = "renewed.ts", .frames = 75, .firstNumber = 100}));
+    const std::string path = MakeFile("news.ts", ReadWholeFile(MakeClip({.name = "news.ts", .frames = 50})));
+};
+
+// What the item's own film is known to last, also while another one interrupts that.
+double LengthOf(const ComPtr<IZItem>& item) {
+    BStr saved;
+    item.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr);
+    const std::string text = saved.Utf8(), name = " duration='";
+    const size_t at = text.find(name);
+    return at == text.npos ? 0 : std::atof(text.c_str() + at + name.size());
+}
+
+void WaitUntilItIsNew(const ComPtr<IZItem>& item) {
+    while (LengthOf(item) < 2.9) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+struct PlayedList : OnePass {
+    PlayedList() { Set("rate_control", "1"); }
+    void WaitForPicture(int number) {
+        record.WaitUntil([number](auto& entries) { return entries.back().number == number; });
+    }
+    const News news;
+};
+
+}    // namespace
+
+TEST(ReplacedFile, IsTheNextItem) {
+    PlayedList list;
+    list.Add(LongFilm());
+    const ComPtr<IZItem> next = list.Add(list.news.path);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(5);
+    list.news.Replace();
+    WaitUntilItIsNew(next);
+    list.file->FilePosSet(9.8, 0);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::EndsWith("245-249 100-174"));
+    EXPECT_NEAR(list.Duration(), 13, 0.01);
+}
+
+TEST(ReplacedFile, IsTheNextPassOfWhatRepeats) {
+    PlayedList list, listOfLoop;
+    list.Set("loop", "true");
+    list.Add(list.news.path);
+    listOfLoop.Add(list.news.path, "loop=true");
+    for (PlayedList* each : {&list, &listOfLoop}) {
+        ASSERT_EQ(each->Start(), S_OK);
+        each->WaitForPicture(5);
+    }
+    list.news.Replace();
+    for (PlayedList* each : {&list, &listOfLoop}) {
+        each->record.WaitUntil(
+            [](auto& entries) { return std::ranges::count(entries, 110, &Record::Entry::number) == 2; });
+        EXPECT_THAT(each->Runs(), testing::HasSubstr("-49 100-174 100-"));
+    }
+}
+
+TEST(ReplacedFile, IsABreak) {
+    PlayedList list;
+    ComPtr<IZItem> spot;
+    list.Add(LongFilm()).As<IZBreaks>()->BreaksAdd(8, nullptr, BStr(list.news.path), nullptr, spot.Put());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(5);
+    list.news.Replace();
+    WaitUntilItIsNew(spot);
+    list.file->FilePosSet(7.8, 0);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::EndsWith("-200 100-174 201-249"));
+}
+
+TEST(ReplacedFile, GoesOnWhereTheOldOneWasLeft) {
+    for (const bool stops : {false, true}) {
+        PlayedList list;
+        const ComPtr<IZItem> item = list.Add(list.news.path);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(20);
+        const std::string spot = MakeClip({.name = "spot.mp4", .frames = 250, .firstNumber = 500});
+        if (stops)
+            EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+        else
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(spot), u"change_type=break"), S_OK);
+        int last = 0;
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number < 100) last = std::max(last, frame.number);
+        list.news.Replace();
+        WaitUntilItIsNew(item);
+        stops ? list.Start() : item.As<IZFile>()->FilePosSet(7, 0);    // the new one may still lack its first picture
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::EndsWith(" " + std::to_string(last + 101) + "-174"));
+    }
+}
+
+TEST(ReplacedFile, IsNotTakenBeforeItIsWhole) {
+    PlayedList list;
+    list.Set("loop", "true");
+    list.Add(LongFilm());
+    const ComPtr<IZItem> next = list.Add(list.news.path);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(5);
+    const std::string& whole = list.news.renewed;
+    size_t written = whole.size() / 2;
+    list.news.Put(whole.substr(0, written));
+    std::ofstream writer(list.news.path, std::ios::binary | std::ios::app);
+    for (int i = 0; i < 15; ++i, written += 188) {
+        writer.write(whole.data() + written, 188).flush();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));
+        EXPECT_NEAR(LengthOf(next), 2, 0.1);
+    }
+    writer.write(whole.data() + written, whole.size() - written).flush();
+    WaitUntilItIsNew(next);
+}
