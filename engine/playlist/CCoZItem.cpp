@@ -959,7 +959,14 @@ HRESULT CCoZItem::ObjectNameSet(const char16_t* name) { return AskInner(inner_.G
 
 HRESULT CCoZItem::ObjectNameGet(BSTR* name) { return AskInner(inner_.Get(), &IZObject::ObjectNameGet, name); }
 
-HRESULT CCoZItem::ObjectStart(IUnknown* peer) { return AskInner(inner_.Get(), &IZObject::ObjectStart, peer); }
+// Its list may be about to close it as unneeded, as when it has only learned its length.
+HRESULT CCoZItem::ObjectStart(IUnknown* peer) {
+    const std::shared_ptr<ObjectRecord> record = Record();
+    const bool isInUse = record->use.Begin(true);
+    const HRESULT hr = AskInner(inner_.Get(), &IZObject::ObjectStart, peer);
+    if (isInUse) record->use.End();
+    return hr;
+}
 
 HRESULT CCoZItem::ObjectClose() {
     Breaks_Close(false);
