@@ -245,7 +245,6 @@ HRESULT Demuxer::TryToConnect() {
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     lateStreams_.Open(*input);
-    if (feed_) tablesSeen_ = feed_->Tables().Versions();
     input_ = std::move(input);
 
     Hold hold(lock_);
@@ -462,12 +461,12 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }
-        bool isOther = feed_ && HasOtherStreams(false);    // first: what has been read is played to its end
+        bool isOther = feed_ && HasOtherStreams();    // first: what has been read is played to its end
         if (!isOther) {
             const bool isLate = lateStreams_.Learn(*input_, *packet);
             const bool areOthers = isNetwork_ && lateStreams_.HasOtherPrograms(*input_);
             if (isLate || areOthers) ReadInfoAgain(isLate ? packet->stream_index : -1);
-            isOther = isLate && feed_ && HasOtherStreams(true);
+            isOther = isLate && feed_ && HasOtherStreams();
         }
         if (isOther) {
             av_packet_unref(packet);
@@ -492,10 +491,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
 
 // A feed has changed a codec on air, or sends its pictures in another stream or programme: it has to be opened anew.
 // One that only leaves out its pictures goes on: they may come back.
-bool Demuxer::HasOtherStreams(bool hasLateStream) {
+// A stream that changed while nobody wanted it counts once it's chosen.
+bool Demuxer::HasOtherStreams() const {
     using Change = StreamTables::Change;
     const StreamTables& tables = feed_->Tables();
-    if (std::exchange(tablesSeen_, tables.Versions()) == tables.Versions() && !hasLateStream) return false;
     Hold hold(lock_);
     const auto& info = *info_;
     const MediaProgram& program = info.Program(options_->program.Get());
@@ -505,13 +504,25 @@ bool Demuxer::HasOtherStreams(bool hasLateStream) {
     const bool hasPictures =
         std::ranges::any_of(program.pictures, [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });
     for (int i = 0; i < std::ssize(queues_); ++i) {
-        if (!queues_[i].isWanted) continue;
+        if (!queues_[i].isWanted && !WillJoinIn(program, i)) continue;
         const Change change = changeOf(i);
         const bool isPicture = info.streams[i].codec->codec_type == AVMEDIA_TYPE_VIDEO;
         if (change == Change::OtherCodec || (change == Change::Gone && (hasNewNumber || (isPicture && hasPictures))))
             return true;
     }
     return false;
+}
+
+// It is chosen, and nothing of it has come yet.
+bool Demuxer::WillJoinIn(const MediaProgram& program, int streamIndex) const {
+    if (HasFormat(*info_->streams[streamIndex].codec)) return false;
+    const auto isIn = [&](const std::vector<int>& streams) {
+        return std::ranges::find(streams, streamIndex) != streams.end();
+    };
+    if (isIn(program.announced)) return program.pictures.empty() && options_->videoTrack.Get() >= 0;
+    return std::ranges::any_of(ParseTracks(options_->audioTrack.Get()), [&](int number) {
+        return number >= 0 && number < std::ssize(program.sound) && isIn(program.sound[number].streams);
+    });
 }
 
 // Reconnects to a file server that has fallen silent, a little before the last packet; CameBefore drops the repeats.

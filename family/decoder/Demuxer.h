@@ -145,7 +145,8 @@ private:
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
     Arrival ArrivalOf(const AVStream& stream);
-    bool HasOtherStreams(bool hasLateStream);
+    bool HasOtherStreams() const;
+    bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool Resume();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
@@ -184,7 +185,6 @@ private:
     // The reading thread's
     std::unique_ptr<FileInput> file_;    // both before what reads from them
     std::unique_ptr<FeedInput> feed_;
-    int tablesSeen_ = 0;    // how many of its versions
     MediaFilePtr input_;
     PacketTape tape_;
     LateStreams lateStreams_;

@@ -46,6 +46,7 @@ void AddToProgram(const MediaInfo& info, int streamIndex, MediaProgram* program)
     const AVCodecParameters& codec = *stream.codec;
     if (codec.codec_type == AVMEDIA_TYPE_VIDEO && HasFormat(codec))
         (stream.cover ? program->covers : program->pictures).push_back(streamIndex);
+    if (codec.codec_type == AVMEDIA_TYPE_VIDEO && !HasFormat(codec)) program->announced.push_back(streamIndex);
     program->sendsPictures |=
         codec.codec_type == AVMEDIA_TYPE_VIDEO && !stream.cover && avcodec_find_decoder(codec.codec_id);
     if (codec.codec_type == AVMEDIA_TYPE_AUDIO) AddSound(info, streamIndex, program);

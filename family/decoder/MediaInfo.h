@@ -39,6 +39,7 @@ struct SoundTrack {
 struct MediaProgram {
     int number = 0;    // as the file tells it
     std::vector<int> pictures, covers, subtitles, cues;
+    std::vector<int> announced;    // pictures of which nothing has come yet
     std::vector<SoundTrack> sound;
     bool sendsPictures = false;    // or has only announced them
 

@@ -1,5 +1,6 @@
 #include "family/decoder/ReaderOptions.h"
 
+#include "foundation/TextLists.h"
 #include "foundation/ValueText.h"
 #include "proptree/XmlReader.h"
 
@@ -95,5 +96,7 @@ double ReaderOptions::GrabWait() const {
     const double wait = ParseDouble(grabWait.Get());
     return wait > 0 ? wait : ParseDouble(kGrabWait.declared);
 }
+
+std::vector<int> ParseTracks(const std::string& list) { return ParseIntList(list.empty() ? "0" : list, nullptr, true); }
 
 }    // namespace nolvaret

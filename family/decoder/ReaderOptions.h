@@ -47,4 +47,7 @@ private:
     const XMLParse::XMLNodePtr root_;
 };
 
+// The numbers of the sound tracks that a list names; an empty one means the first.
+std::vector<int> ParseTracks(const std::string& list);
+
 }    // namespace nolvaret

@@ -6,7 +6,6 @@
 
 #include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
-#include "foundation/TextLists.h"
 
 namespace nolvaret {
 namespace {
@@ -28,7 +27,7 @@ SoundReader::Choice SoundReader::Choose(const std::string& tracks, int bits, con
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     const std::vector<SoundTrack>& all = info->Program(options.program.Get()).sound;
     const int count = static_cast<int>(all.size());
-    std::vector<int> numbers = ParseIntList(tracks.empty() ? "0" : tracks, nullptr, true);
+    std::vector<int> numbers = ParseTracks(tracks);
     // Where there is none of them the last one plays, as with pictures.
     const auto isMissing = [&](int number) { return number >= count || (number >= 0 && all[number].streams.empty()); };
     if (!numbers.empty() && std::ranges::all_of(numbers, isMissing)) numbers.assign(1, count - 1);

@@ -88,10 +88,9 @@ void StreamTables::ReadPrograms(const uint8_t* section, size_t size) {
     std::erase_if(sections_, [&](const auto& kept) {
         return kept.first != 0 && !isListed([&](const auto& entry) { return entry.second == kept.first; });
     });
-    const size_t left = std::erase_if(programs_, [&](const auto& known) {
+    std::erase_if(programs_, [&](const auto& known) {
         return !isListed([&](const auto& entry) { return entry.first == known.first; });
     });
-    if (left > 0) ++versions_;
 }
 
 void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
@@ -106,7 +105,7 @@ void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
         at += kEntry + LengthAt(section + at + 3);
     }
     first_.insert(codecs.begin(), codecs.end());    // those that were known stay
-    if (std::exchange(programs_[program], codecs) != codecs) ++versions_;
+    programs_[program] = std::move(codecs);
 }
 
 bool StreamTables::HasChanged() const {

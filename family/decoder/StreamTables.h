@@ -14,10 +14,9 @@ public:
     void Read(const uint8_t* bytes, size_t size);    // all that comes, in pieces of any size
 
     enum class Change { None, Gone, OtherCodec };
-    Change ChangeOf(int id) const;                // since the tables named that stream first
-    bool HasChanged() const;                      // any of them
-    bool HasLeft(int program) const;              // the feed has other programmes now
-    int Versions() const { return versions_; }    // how often they have said something new
+    Change ChangeOf(int id) const;      // since the tables named that stream first
+    bool HasChanged() const;            // any of them
+    bool HasLeft(int program) const;    // the feed has other programmes now
 
 private:
     using Codecs = std::map<int, int>;    // by the streams' ids, as the tables number them
@@ -32,7 +31,6 @@ private:
     std::map<int, std::map<int, int>> listed_;                 // by the list's sections: programmes, with these ids
     std::map<int, Codecs> programs_;
     Codecs first_;    // one for each id at most
-    int versions_ = 0;
 };
 
 }    // namespace nolvaret

@@ -406,6 +406,45 @@ TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
     EXPECT_GT(player.receiver->WaitFor(1).start, 5 * kSecond / 2);
 }
 
+// A stream that isn't heard or seen at that moment changes its codec: one that is chosen later, or is switched on.
+TEST(Stream, IsOpenedAnewForAStreamThatHasChanged) {
+    const auto make = [](int first, const char* video, const std::string& more) {
+        return ReadWholeFile(MakeClip({.name = "unseen.ts",
+                                       .frames = first ? 150 : 75,
+                                       .firstNumber = first,
+                                       .video = video,
+                                       .sound = "-c:a mp2",
+                                       .more = more}));
+    };
+    const char *mpeg = "-c:v mpeg2video -g 10", *h264 = "-c:v libx264 -preset ultrafast -g 10";
+    const std::string two = "-map 0:v -map 1:a -map 1:a ", usual = make(0, mpeg, two);
+    const struct {
+        const char* name;
+        std::string before, next;
+        const char16_t* track;
+    } cases[] = {{"another language", usual, make(1000, mpeg, two + "-c:a:1 ac3"), u"1"},
+                 {"sound", Without(kSound, usual, 0, 1), make(1000, mpeg, two + "-c:a:0 aac"), u"0"},
+                 {"pictures", Without(kPictures, usual, 0, 1), make(1000, h264, two), u"0"}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Server server(test.before + test.next, false);
+        server.forLaterCallers = test.next;
+        Player player(server.Url(), "network.buffer_max=1 read_url.max_wait=60000 ::analyzeduration=500000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number == 1010) player.props->PropsSet(u"audio_track", test.track);
+            return S_OK;
+        };
+        player.Start();
+        EXPECT_GT(player.receiver->WaitFor(190).number, 1000);
+        player.packer->PackerClose_I();
+        EXPECT_EQ(server.Callers(), 2);
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        EXPECT_TRUE(std::any_of(sound.end() - 2 * 50000, sound.end(), IsLoud));
+    }
+}
+
 // Its studio has switched over to another encoder.
 TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
     const auto make = [](int frames, int first, const char* codec) {
