@@ -272,8 +272,8 @@ void Demuxer::Select(const std::vector<int>& streamIndexes) {
     const bool isReadAlready = queues_[main].isWanted;
     for (Queue& queue : queues_) queue.isWanted = false;
     for (int streamIndex : streamIndexes) queues_[streamIndex].isWanted = true;
-    for (Queue& queue : queues_)
-        while (!isNetwork_ && !queue.isWanted && !queue.packets.empty()) GiveOut(queue);
+    for (size_t i = 0; i < queues_.size(); ++i)
+        while (!queues_[i].isWanted && !IsKept(i) && !queues_[i].packets.empty()) GiveOut(queues_[i]);
     if (std::exchange(main_, main) == main || isReadAlready) return;
     isSearching_ = true;
     seek_ = SeekTo{kNoTime, 0};    // no jump: on to the next key frame
@@ -621,8 +621,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     const int64_t told = FromStreamTime(packet->duration, stream.timeBase);
     queue.shownTo = std::max(queue.shownTo, shown + (told > 0 ? told : stream.FrameDuration()));
 
-    // Sound of streams is kept for when another track is chosen.
-    if (!queue.isWanted && !(isNetwork_ && type == AVMEDIA_TYPE_AUDIO)) return;
+    if (!queue.isWanted && !IsKept(streamIndex)) return;
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
     const bool wasDropping = isDropping_;
     if (Drops(*packet, streamIndex)) return tape_.Erase();
@@ -645,6 +644,11 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (isSearching_) return;
     queue.isStarving = false;    // else we would read on until its thread gets to run
     arrived_.notify_all();
+}
+
+// The sound of a feed, for when another track is chosen.
+bool Demuxer::IsKept(size_t streamIndex) const {
+    return isNetwork_ && info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_AUDIO;
 }
 
 void Demuxer::Clear() {

@@ -406,6 +406,25 @@ TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
     EXPECT_GT(player.receiver->WaitFor(1).start, 5 * kSecond / 2);
 }
 
+// And not with what it had sent when it was left.
+TEST(Stream, AnotherCameraComesWithWhatIsSentNow) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "cameras.ts",
+                                                     .frames = 250,
+                                                     .video = "-c:v libx264 -preset ultrafast -g 10",
+                                                     .more = "-map 0:v -map 0:v -map 1:a"}));
+    Server server(film);
+    Player player(server.Url(), "network.buffer_max=1");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->onFrame = [&, next = 0](const Taken& frame) mutable {
+        if (frame.number < 50 + 75 * next || next == 2) return S_OK;
+        player.props->PropsSet(u"video_track", next++ == 0 ? u"1" : u"0");
+        return S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    for (size_t i = 1; i < frames.size(); ++i) EXPECT_GT(frames[i].number, frames[i - 1].number) << i;
+    EXPECT_EQ(frames.back().number, 249);
+}
+
 // A stream that isn't heard or seen at that moment changes its codec: one that is chosen later, or is switched on.
 TEST(Stream, IsOpenedAnewForAStreamThatHasChanged) {
     const auto make = [](int first, const char* video, const std::string& more) {
