@@ -62,7 +62,7 @@ HRESULT SoundReader::OpenStreams(const Choice& choice, const ReaderOptions& opti
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     streams_.clear();
     streamIndexes_ = choice.streams;
-    if (format_.nChannels == 0) format_ = choice.format;
+    if (format_.nChannels == 0 || (demuxer_.IsNetwork() && !choice.streams.empty())) format_ = choice.format;
     for (int streamIndex : streamIndexes_) {
         Z_AUD_PROPS own = format_;
         own.nTrackSplitBits = 0;

@@ -406,6 +406,12 @@ TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
     EXPECT_GT(player.receiver->WaitFor(1).start, 5 * kSecond / 2);
 }
 
+int ChannelsOf(const Taken& taken) {
+    Z_AV_PROPS props{};
+    taken.frame->FrameAVPropsGet(&props);
+    return props.audProps.nChannels;
+}
+
 // And not with what it had sent when it was left.
 TEST(Stream, AnotherCameraComesWithWhatIsSentNow) {
     const std::string film = ReadWholeFile(MakeClip({.name = "cameras.ts",
@@ -467,7 +473,8 @@ TEST(Stream, IsOpenedAnewForAStreamThatHasChanged) {
 // Its studio has switched over to another encoder.
 TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
     const auto make = [](int frames, int first, const char* codec) {
-        return ReadWholeFile(MakeClip({.name = "codec.ts", .frames = frames, .firstNumber = first, .video = codec}));
+        return ReadWholeFile(MakeClip(
+            {.name = "codec.ts", .frames = frames, .firstNumber = first, .video = codec, .channels = first ? 2 : 1}));
     };
     const std::string next = make(50, 1000, "-c:v mpeg2video -g 10");
     struct Case {
@@ -485,9 +492,12 @@ TEST(Stream, IsOpenedAnewWhenItsCodecChanges) {
         server.forLaterCallers = next;
         Player player(server.Url(scheme), "network.buffer_min=0.1 read_url.max_wait=60000");
         ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsFrames = true;
         player.Start();
         const size_t count = before + 40;
-        EXPECT_GE(player.receiver->WaitFor(count).number, 1000);
+        const Taken last = player.receiver->WaitFor(count);
+        EXPECT_GE(last.number, 1000);
+        EXPECT_EQ(ChannelsOf(last), 2);
         EXPECT_EQ(server.Callers(), 2);
         const std::vector<Taken> frames = player.receiver->Frames();
         for (size_t i = 1; i < count; ++i) EXPECT_EQ(frames[i].start, frames[i - 1].end) << i;
