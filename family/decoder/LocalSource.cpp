@@ -26,11 +26,12 @@ HRESULT LocalSource::Open() {
 }
 
 ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
-    if (steering.chooseStreams && FAILED(frames_.OpenAgain())) return ReadStatus::End;
-    if (steering.seek) {
+    HRESULT hr = steering.chooseStreams ? frames_.OpenAgain() : S_OK;
+    if (SUCCEEDED(hr) && steering.seek) {
         readsAll_ = !steering.seek->isReverse && !steering.seek->keysOnly;
-        if (FAILED(frames_.Start(*steering.seek))) return ReadStatus::End;
+        hr = frames_.Start(*steering.seek);
     }
+    if (FAILED(hr)) return hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
     const ReadStatus status = frames_.Next(next);
     if (status == ReadStatus::End && demuxer_->IsCutOff()) return ReadStatus::Unreadable;
     if (status != ReadStatus::Ok) return status;

@@ -278,7 +278,8 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     if (status != ReadStatus::End || !demuxer_.IsNetwork() || !demuxer_.WasBroken() || reconnected_) return status;
     reconnected_ = true;
     const int64_t time = timeline_.NextStart();
-    return SUCCEEDED(Reconnect(time, true)) ? ReadStatus::Ok : ReadStatus::End;
+    const HRESULT hr = Reconnect(time, true);
+    return SUCCEEDED(hr) ? ReadStatus::Ok : hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
 }
 
 ReadStatus SpanReader::Next(Span* span, int64_t until) {
@@ -362,7 +363,9 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     if (end <= span->end && !isStill_ && demuxer_.IsCutOff()) return ReadStatus::End;
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
-        if (SUCCEEDED(Reconnect(span->start, true))) return Next(span);    // it may have pictures by now
+        const HRESULT hr = Reconnect(span->start, true);
+        if (SUCCEEDED(hr)) return Next(span);    // it may have pictures by now
+        if (hr == E_ABORT) return ReadStatus::Interrupted;
     }
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);

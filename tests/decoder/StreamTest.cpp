@@ -431,6 +431,29 @@ TEST(Stream, AnotherCameraComesWithWhatIsSentNow) {
     EXPECT_EQ(frames.back().number, 249);
 }
 
+// An operator changes his mind before the first picture of his choice has come.
+TEST(Stream, GoesOnHoweverOftenItsCameraIsChosen) {
+    const std::string film = ReadWholeFile(MakeClip(
+        {.name = "cameras.ts", .video = "-c:v libx264 -preset ultrafast -g 10", .more = "-map 0:v -map 0:v -map 1:a"}));
+    Server server(film);
+    std::latch plays{1}, isChosen{1};
+    server.atHalf = [&] {
+        plays.count_down();
+        isChosen.wait();
+    };
+    Player player(server.Url(), "network.buffer_min=0.1 ::analyzeduration=500000");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    plays.wait();
+    for (int i = 1; i <= 20; ++i) {
+        player.props->PropsSet(u"video_track", i % 2 ? u"1" : u"0");
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    isChosen.count_down();
+    player.receiver->WaitForEnd();
+    EXPECT_EQ(player.receiver->Frames().back().number, 99);
+}
+
 // A stream that isn't heard or seen at that moment changes its codec: one that is chosen later, or is switched on.
 TEST(Stream, IsOpenedAnewForAStreamThatHasChanged) {
     const auto make = [](int first, const char* video, const std::string& more) {
