@@ -23,6 +23,7 @@ namespace {
 constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
 constexpr int64_t kLongestInterleaveBytes = 8 << 20;
 constexpr int64_t kLongestWithoutPicture = kSecond / 2;    // of a live feed whose sound goes on
+constexpr int64_t kMostInDecoder = kSecond;    // pictures that were taken from their queue and aren't shown yet
 // The most that is read ahead, whatever the options say. The second limit holds while a decoder starves, since its
 // stream may lie far behind the others in the file.
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
@@ -635,7 +636,8 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex)});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     const Queue& main = queues_[main_];
-    while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time < main.packets.front().time) {
+    const int64_t ahead = info_->streams[main_].codec->codec_type == AVMEDIA_TYPE_VIDEO ? kMostInDecoder : 0;
+    while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time + ahead < main.packets.front().time) {
         bytes_ -= queue.packets.front().packet->size;
         queue.packets.pop_front();
         if (queue.packets.empty()) break;
@@ -969,7 +971,8 @@ int64_t Demuxer::Buffered(AVMediaType type) const {
     Hold hold(lock_);
     int64_t longest = 0;
     for (size_t i = 0; i < queues_.size(); ++i)
-        if (info_->streams[i].codec->codec_type == type) longest = std::max(longest, queues_[i].Length());
+        if (queues_[i].isWanted && info_->streams[i].codec->codec_type == type)
+            longest = std::max(longest, queues_[i].Length());
     return longest;
 }
 

@@ -82,6 +82,7 @@ HRESULT FrameReader::OpenAgain() { return spans_.OpenAgain(); }
 HRESULT FrameReader::Start(const SeekTarget& seek) {
     seek_ = seek;
     segment_.clear();
+    interrupted_.reset();
     builder_.Restart();
     before_ = seek.isNeighbour ? seek.time : seek.time + kEarly + 1;
     latestEnd_ = seek.isReverse && seek.isNeighbour ? seek.time : kEndOfTime;
@@ -98,7 +99,8 @@ HRESULT FrameReader::StartSpans(const SeekTarget& seek) {
 }
 
 ReadStatus FrameReader::ReadSpan(Shown* shown) {
-    const ReadStatus status = spans_.Next(&shown->span);
+    const ReadStatus status = interrupted_ ? ReadStatus::Ok : spans_.Next(&shown->span);
+    if (interrupted_) shown->span = *std::exchange(interrupted_, std::nullopt);
     shown->span.end = std::min(shown->span.end, latestEnd_);
     if (status != ReadStatus::Ok) return status;
     if (external_ && external_->JoinsIn()) external_->Start(shown->span.start, 0);
@@ -113,6 +115,7 @@ ReadStatus FrameReader::ReadSpan(Shown* shown) {
     // A picture whose sound can't be read comes when the disk is back.
     if (!external_ && !seek_.keysOnly && demuxer_.IsCutOff() && !Sound().Reaches(shown->span.end))
         return ReadStatus::End;
+    if (heard == ReadStatus::Interrupted) interrupted_ = shown->span;
     shown->isHeard = heard == ReadStatus::Ok;
     return heard == ReadStatus::Nothing ? ReadStatus::Ok : heard;
 }

@@ -81,6 +81,8 @@ private:
     CaptionFile captions_;
     HRESULT whyCaptionsAreMissing_ = S_OK;
 
+    // A choice of other streams has interrupted it, before its sound had been read.
+    std::optional<Span> interrupted_;
     SeekTarget seek_;
     bool beginsWithOwn_ = false;        // the picture that was asked for comes next, then key frames
     std::optional<Shown> standing_;     // that picture, until the first key frame; backwards each, until the next

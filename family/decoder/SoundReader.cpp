@@ -58,6 +58,15 @@ HRESULT SoundReader::Open(const std::string& tracks, int bits, const ReaderOptio
     return OpenStreams(Choose(tracks, bits, options), options);
 }
 
+HRESULT SoundReader::OpenAgain(const std::string& tracks, int bits, const ReaderOptions& options) {
+    std::vector<std::unique_ptr<SoundStream>> before = std::move(streams_);
+    const HRESULT hr = Open(tracks, bits, options);
+    for (auto& stream : streams_)
+        for (auto& playing : before)
+            if (playing && playing->GivesSameAs(*stream)) stream = std::exchange(playing, nullptr);
+    return hr;
+}
+
 HRESULT SoundReader::OpenStreams(const Choice& choice, const ReaderOptions& options) {
     const std::shared_ptr<const MediaInfo> info = demuxer_.Info();
     streams_.clear();
@@ -137,13 +146,16 @@ ReadStatus SoundReader::Read(int64_t start, int64_t end, std::vector<uint8_t>* s
     const int64_t from = SampleAt(start), to = SampleAt(end);
     const size_t stride = AudioBlockAlign(&format_);
     bool isAny = false;
+    for (const auto* streams : {&ending_, &streams_})    // first: after an interruption the same is read again
+        for (auto& stream : *streams)
+            if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
     for (const auto* streams : {&ending_, &streams_}) {
         size_t offset = 0;
         for (auto& stream : *streams) {
             const size_t own = stride / format_.nChannels * stream->Channels();
-            if (offset + own > stride) break;    // a new choice of tracks may have more channels than the first one
-            if (stream->DecodeTo(to) == ReadStatus::Interrupted) return ReadStatus::Interrupted;
-            isAny |= stream->Copy(from, to, sound->data() + offset, stride);
+            // Another choice of a film's tracks may have more channels than the first one.
+            const bool hasRoom = offset + own <= stride;
+            isAny |= hasRoom && stream->Copy(from, to, sound->data() + offset, stride);
             stream->DropBefore(to);
             offset += own;
         }

@@ -20,6 +20,8 @@ public:
     // Opens the tracks that a list names ("0,1"; -1: none). The first opening decides the format of a film, while a
     // feed always has that of its tracks; `bits` other than 0 are wanted. No tracks is no failure.
     HRESULT Open(const std::string& tracks, int bits, const ReaderOptions& options);
+    // The same on air: what goes on has no gap.
+    HRESULT OpenAgain(const std::string& tracks, int bits, const ReaderOptions& options);
     // The same after the streams have changed. If the list names others by now, they follow those that play.
     void FindLate(const std::string& tracks, int bits, const ReaderOptions& options);
     // Before what ends at that time, the file's own, is read. True: others play from now on, in their own format.

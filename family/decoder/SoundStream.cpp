@@ -55,6 +55,10 @@ HRESULT SoundStream::Open(const ReaderOptions& options) {
     return S_OK;
 }
 
+bool SoundStream::GivesSameAs(const SoundStream& other) const {
+    return streamIndex_ == other.streamIndex_ && std::memcmp(&format_, &other.format_, sizeof format_) == 0;
+}
+
 void SoundStream::SetOrigin(int64_t origin) { origin_ = origin - info_->streams[streamIndex_].lateBy; }
 
 void SoundStream::Restart() {

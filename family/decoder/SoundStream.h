@@ -18,6 +18,7 @@ public:
     HRESULT Open(const ReaderOptions& options);
 
     int Channels() const { return format_.nChannels; }
+    bool GivesSameAs(const SoundStream& other) const;
     void SetOrigin(int64_t origin);    // media time 0 in the file's time
     void Restart();                    // after a seek of the demuxer
 

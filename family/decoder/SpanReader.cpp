@@ -31,6 +31,14 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
 }
 
 HRESULT SpanReader::OpenAgain() {
+    if (ShowsChosenPictures()) {
+        latest_ = demuxer_.Info();
+        program_ = &latest_->Program(options_->program.Get());
+        if (HRESULT hr = OpenSound(&SoundReader::OpenAgain); FAILED(hr)) return hr;
+        sound_.SetOrigin(origin_);
+        SelectStreams();
+        return S_OK;
+    }
     const int64_t time = inPieces_ ? timeline_.PieceStart(piecesFrom_, piece_) : timeline_.NextStart();
     const int64_t origin = origin_;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
@@ -39,6 +47,22 @@ HRESULT SpanReader::OpenAgain() {
     origin_ = origin;    // the caller positions
     sound_.SetOrigin(origin_);
     return S_OK;
+}
+
+// Those of a feed go on while only its sound changes: a new decoder would have to wait for their next key frame.
+bool SpanReader::ShowsChosenPictures() const {
+    if (!demuxer_.IsNetwork() || !hasOrigin_) return false;
+    const int chosen = ChoosePictures(demuxer_.Info()->Program(options_->program.Get()), *options_);
+    if (chosen < 0 || !video_) return chosen >= 0 && chosen == latePictures_;
+    return chosen == stream_ - info_->streams.data();
+}
+
+HRESULT SpanReader::OpenSound(OpenTracks open) {
+    const HRESULT hr = (sound_.*open)(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
+    if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
+    // The client has turned all tracks off, but the sound still tells where the item ends.
+    isMute_ = sound_.HasSound() && sound_.Streams().empty();
+    return isMute_ && FAILED(sound_.Open("0", wantedBits_, *options_)) && !video_ ? MEDIA_E_NOT_PLAYABLE : S_OK;
 }
 
 HRESULT SpanReader::OpenStreams() {
@@ -54,11 +78,7 @@ HRESULT SpanReader::OpenStreams() {
         stream_ = &info_->streams[streamIndex];
         if (FAILED(video_->Open(*options_))) video_.reset();
     }
-    const HRESULT hr = sound_.Open(ownSound_ ? options_->audioTrack.Get() : "-1", wantedBits_, *options_);
-    if (!video_ && !sound_.HasSound()) return FAILED(hr) ? hr : MEDIA_E_NOT_PLAYABLE;
-    // The client has turned all tracks off, but the sound still tells where the item ends.
-    isMute_ = sound_.HasSound() && sound_.Streams().empty();
-    if (isMute_ && FAILED(sound_.Open("0", wantedBits_, *options_)) && !video_) return MEDIA_E_NOT_PLAYABLE;
+    if (HRESULT hr = OpenSound(&SoundReader::Open); FAILED(hr)) return hr;
 
     isStill_ = video_ && info_->isStill && !sound_.HasSound();
     timeline_.Open(video_ ? stream_ : nullptr, demuxer_.IsNetwork());
@@ -101,6 +121,7 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
         status = sound_.FindStart(time, &origin_);
     }
     sound_.SetOrigin(origin_);
+    hasOrigin_ = status == ReadStatus::Ok;
     if (status == ReadStatus::Interrupted) return E_ABORT;
     return status == ReadStatus::Ok ? S_OK : demuxer_.WasBroken() ? Z_E_TIMEOUT : MEDIA_E_NOT_PLAYABLE;
 }

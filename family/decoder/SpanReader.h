@@ -44,7 +44,11 @@ public:
     bool IsMute() const { return isMute_; }    // no track is chosen; the first is decoded for its length only
 
 private:
+    using OpenTracks = HRESULT (SoundReader::*)(const std::string& tracks, int bits, const ReaderOptions& options);
+
     HRESULT OpenStreams();
+    HRESULT OpenSound(OpenTracks open);
+    bool ShowsChosenPictures() const;
     void TakeLateStreams();
     void TakeLatePictures();
     void EndLatePictures();
@@ -80,6 +84,7 @@ private:
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
     int64_t origin_ = 0, firstPicture_ = 0;
+    bool hasOrigin_ = false;    // the streams that were opened last have begun
     // Of a film that tells no times: when its key frames are shown, as far as they were counted, and where they lie.
     std::map<int64_t, int64_t> keyBytes_;
     int64_t countsFrom_ = kNoTime;    // when the first one behind a seek is shown

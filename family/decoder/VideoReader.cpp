@@ -65,6 +65,7 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
 
 ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
     for (;;) {
+        if (source_.IsInterrupted()) return ReadStatus::Interrupted;    // a feed goes on from here
         PicturePtr picture = MakePicture();
         if (!picture) return ReadStatus::End;
         const int error = Timed(*threads_, [&] { return avcodec_receive_frame(codec_.get(), picture.get()); });
@@ -83,7 +84,6 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         }
         if (error == AVERROR_EOF || error == AVERROR(ENOMEM)) return ReadStatus::End;
         if (error < 0) continue;    // broken data: what follows may be whole
-        if (source_.IsInterrupted()) return ReadStatus::Interrupted;
 
         // Behind a joint whose times overlap, FFmpeg's guess is when a picture was decoded.
         const bool isTold = info_->isCut && picture->pts != AV_NOPTS_VALUE;

@@ -412,6 +412,35 @@ int ChannelsOf(const Taken& taken) {
     return props.audProps.nChannels;
 }
 
+// Its pictures go on, and what is heard has no gap.
+TEST(Stream, AnotherLanguageChangesOnlyItsSound) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "languages.ts",
+                                                     .frames = 150,
+                                                     .video = "-c:v libx264 -preset ultrafast -g 75",
+                                                     .sound = "-c:a s302m -strict -2",
+                                                     .more = "-map 0:v -map 1:a -map 1:a"}));
+    std::vector<int16_t> whole;    // both are the same
+    for (const auto& choices : std::vector<std::vector<const char16_t*>>{{}, {u"1"}, {u"1", u"0", u"1"}, {u"0,1"}}) {
+        SCOPED_TRACE(choices.size());
+        Server server(film);
+        Player player(server.Url(), "network.buffer_max=1");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = player.receiver->keepsFrames = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            const size_t choice = frame.number - 50;
+            if (choice < choices.size()) player.props->PropsSet(u"audio_track", choices[choice]);
+            return S_OK;
+        };
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 150u);
+        for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
+        const bool areBoth = !choices.empty() && choices.back() == std::u16string_view(u"0,1");
+        EXPECT_EQ(ChannelsOf(frames.back()), areBoth ? 4 : 2);
+        if (choices.empty()) whole = player.receiver->sound;
+        EXPECT_TRUE(areBoth || player.receiver->sound == whole);
+    }
+}
+
 // And not with what it had sent when it was left.
 TEST(Stream, AnotherCameraComesWithWhatIsSentNow) {
     const std::string film = ReadWholeFile(MakeClip({.name = "cameras.ts",
