@@ -426,6 +426,7 @@ HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** fr
 
 HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
     return ComCall([&] {
+        if (const Item task = CCoZItem::Of(item)) list_.scheduler.MoveTask(task.Get(), ScheduledStarts::OfTask(task));
         {
             ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
             if (!hold) return Z_E_LOCK_GIVEN_UP;

@@ -57,7 +57,7 @@ HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char1
         if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
         made->SetTargetDefault(true);
         if (!made->StartTime().Set(eZST_Specified, time)) return E_INVALIDARG;
-        List().scheduler.SchedulerAddEntry(made.Get(), {StartTime::Task, made->StartTime().Get().time});
+        List().scheduler.SchedulerAddEntry(made.Get(), ScheduledStarts::OfTask(made));
         if (task) *task = made.Detach();
         return S_OK;
     });

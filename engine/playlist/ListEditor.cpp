@@ -275,6 +275,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.PrepareRepeat();
         return;
     }
+    list_.owner.Output().TimedStopSet_I(0);    // it belongs to what has ended
     list_.FireEvent("EOL");
     const bool hasLeft = wasCurrent && !list_.items.Current();
     if (hasLeft) list_.play.PassEndUp();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <future>
 
 #include "foundation/DateTime.h"
 #include "foundation/RefTime.h"
@@ -14,14 +15,15 @@ namespace {
 
 using Item = ItemList::Item;
 
-constexpr std::chrono::milliseconds kLookAgain{40};
+constexpr std::chrono::milliseconds kLookAgain{40}, kHealthyDisk{200};
 constexpr int64_t kNear = kDay / 2;
 
 // Of two start times, one of which was the last to come. One may have a date and the other not.
 bool MeanSameMoment(int64_t a, int64_t b, int64_t now) {
     if (a == b) return true;
-    const auto [ofDay, dated] = std::minmax(a, b);
-    return ofDay < 2 * kDay && (dated - ofDay) % kDay == 0 && std::abs(dated - now) < kNear;
+    const auto [ofDay, other] = std::minmax(a, b);
+    const bool isOfDay = other < 2 * kDay;    // 24:30 is half past midnight
+    return ofDay < 2 * kDay && (other - ofDay) % kDay == 0 && (isOfDay || std::abs(other - now) < kNear);
 }
 
 // Only the list's own parts make entries.
@@ -63,6 +65,11 @@ private:
 };
 
 }    // namespace
+
+StartTime ScheduledStarts::OfTask(const Item& task) {
+    const ItemStartTime::Value start = task->StartTime().Get();
+    return {.time = start.time, .rests = start.type != eZST_Specified};
+}
 
 // True for an automatic entry that the list comes to in its order: it plays already, or what does stands between the
 // item that it counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between
@@ -160,9 +167,24 @@ HRESULT ScheduledStarts::Play(Start start) {
     const bool isClosed = item->IsCommand()
                               ? list_.starter.MustOpen(item)    // what it leads to
                               : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item);
-    if (kind != StartTime::Break && isClosed)
-        if (HRESULT hr = list_.position.OpenTarget(item->Identity(), -1, 0, ListPosition::Reason::Time); FAILED(hr))
-            return hr;
+    return kind != StartTime::Break && isClosed ? OpenAndPlay(start) : PlayOpen(start);
+}
+
+// On the pool, so that a slow disk holds up no other entry. On a healthy one what is due together keeps its order.
+HRESULT ScheduledStarts::OpenAndPlay(const Start& start) {
+    const auto played = std::make_shared<std::promise<void>>();
+    list_.Later({}, [this, start, played] {
+        if (SUCCEEDED(list_.position.OpenTarget(start.item->Identity(), -1, 0, ListPosition::Reason::Time)))
+            PlayOpen(start);
+        played->set_value();
+    });
+    played->get_future().wait_for(kHealthyDisk);
+    return S_OK;
+}
+
+HRESULT ScheduledStarts::PlayOpen(const Start& start) {
+    const Item item = start.item;
+    const StartTime::Kind kind = start.kind;
     if (start.HasMoved() || (kind != StartTime::Break && IsLeftOut(item))) return S_OK;    // since it was due
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
@@ -176,6 +198,7 @@ HRESULT ScheduledStarts::Play(Start start) {
             list_.Later({}, [this, other, kind] { Play(Start(other, kind)); });
         return E_FAIL;
     }
+    list_.starter.EndWaits();    // one that is still late has lost its time
     // With its transition and with news for it, if its turn came before its time.
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;

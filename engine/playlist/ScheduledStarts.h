@@ -14,6 +14,8 @@ class ScheduledStarts final : public ScheduleTarget {
 public:
     explicit ScheduledStarts(PlaylistParts& list) : list_(list) {}
 
+    static StartTime OfTask(const ItemList::Item& task);
+
     IUnknown* Identity() override;
     // Opens the item on the pool, so that a slow one holds up no other entry. What is on air is left alone.
     std::shared_ptr<void> PrepareTask(IZItem* item) override;
@@ -35,6 +37,8 @@ private:
     };
     // What a network sends may be late: then this is tried again until something else is asked for.
     HRESULT Play(Start start);
+    HRESULT OpenAndPlay(const Start& start);
+    HRESULT PlayOpen(const Start& start);
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
     ItemList::Item FindOfItsTime(const ItemList::Item& item, bool isBehind) const;

@@ -63,6 +63,15 @@ void Scheduler::SchedulerAddEntry(IZItem* item, const StartTime& start) {
     if (first && first->due < now + kLead + kWatchPeriod) thread_.Signal();    // it finds later ones by itself
 }
 
+void Scheduler::MoveTask(IZItem* item, const StartTime& start) {
+    {
+        Hold hold(lock_);
+        const ScheduleEntry* entry = entries_.Find(item);
+        if (!entry || entry->start.kind != StartTime::Task || entry->start == start) return;
+    }
+    SchedulerAddEntry(item, start);
+}
+
 bool Scheduler::SchedulerRemoveEntry(IZItem* item) {
     std::optional<ScheduleEntry> removed;    // ends with the lock free
     Hold hold(lock_);
@@ -214,9 +223,7 @@ void Scheduler::StartTask() {
         kind = first->start.kind;
         item = entries_.TakeFirst(now);
     }
-    const HRESULT result = ComCall([&] { return target_.SchedulerPosSet_I(item.Get(), kind); });
-    Hold hold(lock_);
-    if (ScheduleEntry* entry = entries_.Find(item.Get())) entry->lastResult = result;
+    ComCall([&] { return target_.SchedulerPosSet_I(item.Get(), kind); });
 }
 
 }    // namespace nolvaret

@@ -33,6 +33,8 @@ public:
     void Stop();
 
     void SchedulerAddEntry(IZItem* item, const StartTime& start);    // replaces the item's entry
+    // A task that has got another time, or none. What is no task is left alone.
+    void MoveTask(IZItem* item, const StartTime& start);
     // The same for the hundreds of followers that an edit may shift. They are only noted, and sorted in when the
     // schedule is next looked at; so each item must stay alive until its entry is removed.
     struct Follower {

@@ -76,6 +76,7 @@ const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
     const ScheduleEntry* first = nullptr;
     int64_t earliest = kEndOfTime;
     for (const auto& [due, entry] : entries_) {
+        if (entry.start.rests) continue;
         const bool isDaily = IsDaily(entry) && coming_.contains(due);    // from then on
         const int64_t days = isDaily ? std::max<int64_t>((time - due + kDay - 1) / kDay, 0) : 0;
         const int64_t run = due + days * kDay;
@@ -119,6 +120,7 @@ void Timetable::Take(IZItem* item, int64_t now) {
     entry.last = entry.next;
     if (const ScheduleEntry* leader = Find(entry.start.leader)) {
         entry.round = leader->round;
+        entry.isDue = true;
     } else {
         entry.began = now;
         ++entry.round;
@@ -172,6 +174,7 @@ void Timetable::PlanAgain(const Entries& entries, int64_t now) {
 // Finds the next start that hasn't been yet. False: there is none.
 bool Timetable::Plan(ScheduleEntry& entry, int64_t now) {
     if (entry.start.kind == StartTime::Follower) return PlanFollower(entry, now);
+    if (entry.start.rests) return false;
     entry.next = ScheduleTimeToFileTime(entry.time, now);
     // When summer time ends the same hour comes twice.
     if (IsDaily(entry) && entry.next == entry.last) entry.next += kDay;
@@ -194,6 +197,8 @@ bool Timetable::PlanFollower(ScheduleEntry& entry, int64_t now) {
 int64_t Timetable::UntilStart(IZItem* item, int64_t now) {
     const ScheduleEntry* entry = Find(item);
     if (!entry || entry->due <= now || !coming_.contains(entry->due)) return 0;
+    const ScheduleEntry* leader = Find(entry->start.leader);
+    if (leader && entry->isDue && entry->round == leader->round) return 0;
     return IsDaily(*entry) && HasPassedToday(entry->due - kDay, now) ? 0 : entry->due - now;
 }
 
@@ -204,6 +209,8 @@ void Timetable::PassTo(IZItem* item, int64_t now) {
         return index;
     };
     const int32_t last = indexOf(item);
+    for (auto& [due, entry] : entries_)
+        if (entry.isDue && indexOf(entry.item.Get()) <= last) entry.isDue = false;
     Entries passed;
     for (int64_t due : coming_) {
         ScheduleEntry entry = entries_.at(due);
@@ -242,7 +249,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
             if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
-            const bool isLast = passed >= lastFilm && (!entry.start.isCommand || passed == lastCommand);
+            const bool isLast = InMilliseconds(passed) >= InMilliseconds(lastFilm) &&
+                                (!entry.start.isCommand || InMilliseconds(passed) == InMilliseconds(lastCommand));
             comes = isItem ? isLast : jump.to - passed <= std::max(kLateTask, jump.byZone);
             entry.next = passed;
             entry.due = isItem ? jump.to : passed;
@@ -250,7 +258,7 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
         }
         if (!comes && Plan(entry, jump.to)) {
             comes = true;
-            if (!IsDaily(entry)) entry.began = kNoTime;
+            if (!IsDaily(entry) && entry.runCount == 0) entry.began = kNoTime;    // else what it began goes on
         }
         Insert(std::move(entry), comes);
     }

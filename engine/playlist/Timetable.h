@@ -31,6 +31,7 @@ struct StartTime {
     IZItem* leader = nullptr;
     int64_t behind = 0;
     bool isCommand = false;    // in the list
+    bool rests = false;        // a task whose time a client has taken away; it may get another
 
     bool operator==(const StartTime&) const = default;
 };
@@ -47,11 +48,11 @@ struct ScheduleEntry {
     // turn in this round.
     int64_t began = kNoTime;
     int32_t round = 0;
+    bool isDue = false;    // a follower whose time has come in this round, and not yet its turn
 
     int64_t ranAt = kNoTime;    // on the wall clock
     Z_DATETIME lastRun{};
     int32_t runCount = 0;
-    HRESULT lastResult = S_OK;
 
     void CountRun(int64_t now);
 };

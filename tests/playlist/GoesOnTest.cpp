@@ -1367,6 +1367,26 @@ TEST(RunningList, EndsATimedStopWhoseBackgroundIsTakenAway) {
     EXPECT_TRUE(runs.ends_with("-49")) << runs;
 }
 
+TEST(RunningList, WhatComesInPlaceOfAStoppedListDoesNotStartByItself) {
+    const std::string film = LongFilm();
+    const std::function<void(TestList&)> edits[] = {
+        [&](TestList& list) { EXPECT_EQ(list.file->FileNameSet(BStr(film)), S_OK); },
+        [&](TestList& list) { EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_OK); },
+    };
+    for (const auto& edit : edits) {
+        OnePass list;
+        list.Add(film);
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_EQ(list.file->FilePlayStop(60), S_OK);
+        edit(list);
+        double remaining = -1;
+        eZState state = eZS_Running;
+        EXPECT_EQ(list.file->FileStateGet(&state, &remaining), S_OK);
+        EXPECT_EQ(state, eZS_Stopped);
+        EXPECT_EQ(remaining, 0);
+    }
+}
+
 // The stop would start it again, and so on.
 TEST(ListEnd, EndsATimedStopBehindTheLastItem) {
     OnePass list;

@@ -425,3 +425,24 @@ TEST(HungDisk, LetsANestedListTurnRoundBeforeIt) {
         EXPECT_TRUE(runs.ends_with(hasBreak ? " 22-20 9-0" : " 8-0")) << runs;
     }
 }
+
+TEST(HungDisk, AFilmThatOpensLateAtItsTimeHoldsUpNoOther) {
+    ScheduledList list;
+    list.Set("loop", "false");
+    list.Set("object::file.check_at_add", "false");
+    list.Set("rate_control", "1");
+    for (int i = 0; i < 2; ++i) list.Add("red", "out=100");
+    list.StartAt(list.Add("/hung/film.mp4", "open_file.max_wait=60000"), "13:00:00");
+    list.StartAt(list.AddPictures(10, 30), "13:00:01");
+    list.Task("13:00:01", "task");
+    ASSERT_EQ(list.Start(), S_OK);
+    hangs = true;
+    list.SetClock("12:59:59.500");
+    list.record.WaitForEvent("task");
+    list.WaitForPicture(20);
+    hangs = false;
+    hangs.notify_all();
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Pictures(), "10-29");
+    EXPECT_THAT(list.record.Events(), testing::Not(testing::Contains(testing::HasSubstr("film.mp4"))));
+}

@@ -124,6 +124,19 @@ TEST_F(Schedule, ListsAndRemovesTasks) {
     EXPECT_EQ(count, 2);
 }
 
+TEST_F(Schedule, ATaskFollowsTheTimeThatAClientGivesIt) {
+    const ComPtr<IZItem> task = Task("18:00:00", "task");
+    Task("17:00:00", "other");
+    EXPECT_EQ(StartAt(task, "13:00:00"), S_OK);
+    EXPECT_EQ(Coming(), "[13:00:00 task][17:00:00 other]");
+    EXPECT_EQ(task->ItemStartTimeSet(nullptr, eZST_Off), S_OK);
+    EXPECT_EQ(Coming(), "[17:00:00 other]");
+    SetClock("13:00:00");
+    EXPECT_EQ(StartAt(task, "13:00:01"), S_OK);
+    record.WaitForEvent("task");
+    EXPECT_EQ(RunsOf(task), 1);
+}
+
 TEST_F(Schedule, RunsTasksInTheirOrderAndNeverEarly) {
     std::atomic<int64_t> ranAt = 0;
     listener->onEvent = [&](const std::string& event) {
@@ -221,7 +234,8 @@ TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
                  {{"13:00:00", "13:00:00", "auto"}, false, "10-18 20-24 30-34"},
                  {{"2024/05/17 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, false, "10-18 20-24 30-34"},
                  {{"2024/05/16 13:00:00", "2024/05/17 13:00:00", "13:00:00"}, false, "20-24 30-34"},
-                 {{"2024/05/18 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, true, "20-24 30-34"}};
+                 {{"2024/05/18 13:00:00", "13:00:00", "2024/05/17 13:00:00"}, true, "20-24 30-34"},
+                 {{"13:00:00", "37:00:00", "13:00:00"}, false, "10-18 20-24 30-34"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.times[0] << (c.isSetBackwards ? " set last" : ""));
         ScheduledList list;

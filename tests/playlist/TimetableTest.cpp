@@ -121,13 +121,13 @@ TEST_F(TimetableTest, FollowsAClockThatIsSet) {
 }
 
 TEST_F(TimetableTest, AClockSetForwardsStartsWhatItPassesOver) {
-    for (const char* time : {"2024/02/28 13:00:00", "13:30:00", "18:00:00"}) Add(time, StartTime::Item);
+    for (const char* time : {"2024/02/28 13:00:00", "13:30:00", "13:30:00", "18:00:00"}) Add(time, StartTime::Item);
     for (const char* time : {"2024/02/28 13:58:00", "13:59:30"}) Add(time);
     JumpTo("2024/02/28 14:00:00");
-    EXPECT_EQ(Coming(), "[2024/02/28 13:59:30][2024/02/28 14:00:00][2024/02/28 18:00:00]");
+    EXPECT_EQ(Coming(), "[2024/02/28 13:59:30][2024/02/28 14:00:00][2024/02/28 14:00:00][2024/02/28 18:00:00]");
     EXPECT_EQ(FormatSystemTime(table.Coming(1)->time), "13:30:00");
-    for (int i = 0; i < 2; ++i) table.TakeFirst(now);
-    EXPECT_EQ(Coming(), "[2024/02/28 18:00:00][2024/02/29 13:30:00][2024/02/29 13:59:30]");
+    for (int i = 0; i < 3; ++i) table.TakeFirst(now);
+    EXPECT_EQ(Coming(), "[2024/02/28 18:00:00][2024/02/29 13:30:00][2024/02/29 13:30:00][2024/02/29 13:59:30]");
     JumpTo("2024/03/05 20:00:00");    // a machine that began with a wrong date
     EXPECT_EQ(FormatSystemTime(table.Coming()->time), "18:00:00");
     EXPECT_EQ(table.Coming()->due, now);
@@ -196,6 +196,24 @@ TEST_F(TimetableTest, FollowersHaveOneTurnInEachProgramme) {
     EXPECT_EQ(table.UntilStart(first, now), 0);
     table.TakeFirst(now = At("2024/02/29 13:00:00"));
     EXPECT_EQ(table.TakeFirst(now = At("2024/02/29 13:10:00")).Get(), first);
+}
+
+// Its time comes a moment before the programme in front of it ends.
+TEST_F(TimetableTest, AFollowerThatIsDueDoesNotWaitForTheNextProgramme) {
+    for (const char* time : {"13:00:00", "2024/02/28 13:00:00"}) {
+        now = At("2024/02/28 12:59:00");
+        table = {};
+        IZItem* leader = Add(time, StartTime::Item);
+        IZItem* follower = Follow(leader, 10 * kSecond);
+        table.TakeFirst(now = At("2024/02/28 13:00:00"));
+        table.PassTo(leader, now);
+        JumpTo("2024/02/28 12:58:30");
+        now += 10 * kSecond;
+        EXPECT_EQ(table.TakeFirst(now).Get(), follower);
+        EXPECT_EQ(table.UntilStart(follower, now), 0);
+        table.PassTo(follower, now);
+        EXPECT_EQ(table.UntilStart(follower, now), 90 * kSecond);
+    }
 }
 
 TEST_F(TimetableTest, ReadsATimeOfDayAsPeopleDo) {
