@@ -111,6 +111,10 @@ void IZProxyImpl2::EndDeliveries_I() {
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
 // The rate of an item contains that of its list, which the list applies itself.
+double IZProxyImpl2::RateOf(const Z_TIME& frame) {
+    return IsPauseRepeat(frame.eFFlags) || frame_times::HasOwnPace(frame) ? 1.0 : ConversionRate();
+}
+
 double IZProxyImpl2::ConversionRate() {
     const double rate = PlaybackRate();
     if (internalReceiver_ <= 0) {
@@ -236,7 +240,7 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
 
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    const double rate = IsPauseRepeat(time.eFFlags) || frame_times::HasOwnPace(time) ? 1.0 : ConversionRate();
+    const double rate = RateOf(time);
     OutsideConverter::Frames frames;
     if (GetStages().converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
         frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway

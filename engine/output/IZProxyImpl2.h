@@ -151,6 +151,7 @@ protected:
     bool MayDeliver(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
     // True inside the object's frame path, as in a callback: waiting for the delivery there would deadlock.
     bool DeliversHere() const { return frameLock_.HeldHere() || outputLock_.HeldHere(); }
+    double RateOf(const Z_TIME& frame);    // at which it will be shown
 
 private:
     struct Stages;

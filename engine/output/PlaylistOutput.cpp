@@ -212,7 +212,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     current->FrameAVPropsSet(&content.props);
     const HRESULT hr = PutOut(channel, source, current.Get());
     if (SUCCEEDED(hr)) stood_.Restart();
-    if (SUCCEEDED(hr) && IsBackgroundItem(source) && timedStop_.Count(content.time)) {
+    if (SUCCEEDED(hr) && IsBackgroundItem(source) && timedStop_.Count(content.time, RateOf(content.time))) {
         WaitShown();
         hold.Release();
         if (timedStop_.IsOver()) OnStopOver();    // else a client has stopped the list anew

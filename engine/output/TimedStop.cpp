@@ -1,6 +1,7 @@
 #include "output/TimedStop.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace nolvaret {
@@ -22,11 +23,12 @@ bool TimedStop::IsSet() {
     return isSet_;
 }
 
-bool TimedStop::Count(const Z_TIME& frame) {
+bool TimedStop::Count(const Z_TIME& frame, double rate) {
     Hold hold(lock_);
     if (remaining_ <= 0) return false;
     if (countedTo_ == kNoTime || (frame.eFFlags & eZFF_Break)) countedTo_ = frame.rtStartTime;
-    remaining_ -= std::max<int64_t>(frame.rtEndTime - countedTo_, 0);
+    remaining_ -=
+        std::llround(static_cast<double>(std::max<int64_t>(frame.rtEndTime - countedTo_, 0)) / std::abs(rate));
     countedTo_ = frame.rtEndTime;
     return remaining_ <= 0;
 }

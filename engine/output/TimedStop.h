@@ -13,8 +13,8 @@ public:
     void Set(double seconds);    // 0: none
     double Remaining();
     bool IsSet();    // also when its time is over, until the list runs again
-    // True with the frame that ends it.
-    bool Count(const Z_TIME& frame);
+    // True with the frame that ends it. At that rate it is shown.
+    bool Count(const Z_TIME& frame, double rate);
     bool IsOver();    // until the list runs again
     bool End();       // false: there was none any more
 

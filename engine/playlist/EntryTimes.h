@@ -27,7 +27,7 @@ struct alignas(64) EntryTimes {
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
     std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
-    std::atomic<bool> follows{false};        // an automatic start that doesn't rest
+    std::atomic<bool> follows{false};        // an automatic start that doesn't rest and has a time
 };
 
 }    // namespace nolvaret

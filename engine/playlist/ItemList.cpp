@@ -227,6 +227,18 @@ int32_t ItemList::LeaderBefore(int32_t index) const {
     return index;
 }
 
+bool ItemList::HasLength(int32_t index) const {
+    return times_[index]->isSkipped || DurationAt(index) > 0 || items_[index]->IsCommand();
+}
+
+// Of an automatic start. Behind a film that hasn't been open yet there is none: the list comes to it in its order.
+bool ItemList::IsTimeKnown(int32_t index) const {
+    while (--index >= 0 && HasLength(index)) {
+        if (times_[index]->leads) return true;
+    }
+    return index < 0;
+}
+
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
 // what an edit costs: it takes no lock, and touches only the EntryTimes.
 void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders) {
@@ -237,6 +249,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
                                                                   : ItemStartTime::Leader{};
     int32_t leader = -1;
+    bool isKnown = IsTimeKnown(first);
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
         if (followers.empty()) return;
@@ -254,10 +267,11 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             leader = index;
             leaderTime = times.start.AsLeader();
             listStart = start.time - offset;
+            isKnown = true;
         }
         const int64_t time = listStart + offset;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;
-        const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_;
+        const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_ && isKnown;
         const bool followed = times.follows;
         if (follows != followed) times.follows = follows;
         if (follows && (hasMoved || !followed || hasNewLeaders || item == changed.Get()))
@@ -265,6 +279,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
+        isKnown &= HasLength(index);
     }
     duration_ = offset;
     moveFollowers();

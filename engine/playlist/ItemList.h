@@ -97,6 +97,8 @@ private:
     int64_t DurationAt(int32_t index) const;
     int64_t FindListStart();
     int32_t LeaderBefore(int32_t index) const;
+    bool HasLength(int32_t index) const;
+    bool IsTimeKnown(int32_t index) const;
     bool Counts(const Item& item) const;
     void RecountSkipped(const Item& item);
     void UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders);

@@ -759,16 +759,21 @@ TEST(PlaylistPlay, StopsWithoutABackgroundThatHasGone) {
 }
 
 TEST(PlaylistPlay, TimedStopEndsByItself) {
-    TestList list;
-    list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
-    list.Add("red");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(5);
-    list.file->FilePlayStop(2.0);
-    list.record.WaitForEvent("start stop-done");
-    // It comes behind the 50th. A last frame of the item may still have been on its way.
-    EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"), AnyOf(50, 51));
-    list.record.WaitForEvent("start");
+    for (const double rate : {1.0, 0.5, -2.0}) {
+        SCOPED_TRACE(rate);
+        TestList list;
+        list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
+        list.Add("red");
+        list.file->FileRateSet(rate);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        list.file->FilePlayStop(2.0);
+        list.record.WaitForEvent("start stop-done");
+        // It comes behind the 50th. Last frames of the item may still have been on their way.
+        EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"),
+                    testing::AllOf(testing::Ge(50), testing::Le(52)));
+        list.record.WaitForEvent("start");
+    }
 }
 
 TEST(PlaylistPlay, PausesForSoLong) {

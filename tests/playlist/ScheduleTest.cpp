@@ -1486,6 +1486,17 @@ TEST_F(Schedule, StandsOnOnePictureWhenTheItemBeforeItIsRemoved) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, AnAutomaticStartHasNoTimeBehindAFilmOfUnknownLength) {
+    Set("object::file.check_at_add", "false");
+    StartAt(Add("/nothere.mkv"), "13:00:00");
+    const ComPtr<IZItem> film = Add("red", "out=1");
+    for (const ComPtr<IZItem>& item : {film, Add("green", "out=1")}) item->ItemStartTimeSet(nullptr, eZST_Auto);
+    EXPECT_EQ(Coming(), "[13:00:00 /nothere.mkv]");
+    EXPECT_EQ(playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+    StartAt(film, "14:00:00");
+    EXPECT_EQ(Coming(), "[14:00:00 red][14:00:01 green]");
+}
+
 TEST_F(Schedule, IsSilentWhileAPictureStandsForTheBackground) {
     const std::string film = MakeClip(
         {.name = "steady.mov", .frames = 10, .channels = 2, .sound = "-af 'aeval=100/32768:c=same' -c:a pcm_s16le"});
