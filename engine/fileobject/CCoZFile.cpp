@@ -337,12 +337,11 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
     return ObjectClose_I();
 }
 
-HRESULT CCoZFile::ObjectStartBody(IUnknown* peer, std::string* name) {
+HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
     if (!readers_.Current()) return E_ABORT;    // closed meanwhile
-    if (name->empty()) *name = NameFromTarget(TargetPath());
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
     if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
-    OpenOutput(peer, name);
+    OpenOutput(peer, NameFromTarget(TargetPath()));
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
     WatchFiles();

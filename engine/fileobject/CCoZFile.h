@@ -143,7 +143,7 @@ private:
     void RunDeferredEnding();
 
     // ---- Start and close ----
-    HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    HRESULT ObjectStartBody(IUnknown* peer) override;
     HRESULT OpenPresent();
     HRESULT CloseAfterFailedStart();
     void ObjectCloseBody() override;

@@ -43,6 +43,8 @@ HRESULT IZObjectImpl::ObjectNameSet(const char16_t* name) {
         std::string text = ToUtf8(name);
         Hold hold(nameLock_);
         name_ = std::move(text);
+        // An item is opened when its list needs it, which its client doesn't know.
+        if (isNamed_ && !name_.empty() && Output().GetInternalReceiver() != 0) Output().SenderNameSet_I(&name_, false);
         return S_OK;
     });
 }
@@ -64,18 +66,15 @@ HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
 
 HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     return ComCall([&] {
-        std::string name = ObjectName();
         LockGuard start(objectLock_, "ObjectStart");
         if (state_ >= eZS_Stopped) return S_FALSE;
         events_.ClearStop();
-        HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get(), &name); });
+        HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get()); });
         if (FAILED(hr)) {
             state_ = hr == E_ABORT ? eZS_Closed : eZS_Error;    // a client has ended it, and nothing failed
             return hr;
         }
         if (state_ < eZS_Stopped) state_ = eZS_Stopped;
-        Hold hold(nameLock_);
-        name_ = std::move(name);
         return hr;
     });
 }
@@ -95,18 +94,34 @@ HRESULT IZObjectImpl::ObjectClose_I() {
     });
 }
 
-void IZObjectImpl::OpenOutput(IUnknown* peer, std::string* name) {
+void IZObjectImpl::OpenOutput(IUnknown* peer, const std::string& defaultName) {
     IZProxyImpl2& output = Output();
     output.SenderOpen_I();
-    output.SenderNameSet_I(name, false);
-    if (ReadOption(Tree(), output_options::kExternalAccess, "object")) {
-        output.SenderRegister_I(true);
-        BStr claimed;    // another program may have had the name
-        if (output.SenderNameGet_I(claimed.Put()) == S_OK) *name = claimed.Utf8();
-    }
+    TakeName(defaultName);
     output.StatsReset();
     output.OpenChecksums();
     output.PackerOpen_I(peer);
+}
+
+void IZObjectImpl::TakeName(const std::string& defaultName) {
+    IZProxyImpl2& output = Output();
+    const bool isOffered = ReadOption(Tree(), output_options::kExternalAccess, "object");
+    Hold hold(nameLock_);
+    if (name_.empty()) name_ = defaultName;
+    output.SenderNameSet_I(&name_, false);
+    isNamed_ = true;
+    if (!isOffered) return;
+    output.SenderRegister_I(true);
+    BStr claimed;    // another program may have had the name
+    if (output.SenderNameGet_I(claimed.Put()) == S_OK) name_ = claimed.Utf8();
+}
+
+void IZObjectImpl::LeaveName() {
+    {
+        Hold hold(nameLock_);
+        isNamed_ = false;
+    }
+    Output().SenderNameFree_I();
 }
 
 void IZObjectImpl::CloseOutput() {
@@ -118,7 +133,7 @@ void IZObjectImpl::CloseOutput() {
     output.StopOutputThread();
     output.CloseChecksums(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
     output.PluginsRemove(nullptr);
-    output.SenderNameFree_I();
+    LeaveName();
 }
 
 // ---- Listeners ----

@@ -57,9 +57,8 @@ protected:
     HRESULT ObjectStart_I(IUnknown* peer);
     HRESULT ObjectClose_I();
 
-    // The class's own part of a start, with the object lock held for writing. `name` is the object's name, or empty,
-    // and may be changed.
-    virtual HRESULT ObjectStartBody(IUnknown* peer, std::string* name) = 0;
+    // The class's own part of a start, with the object lock held for writing.
+    virtual HRESULT ObjectStartBody(IUnknown* peer) = 0;
     // The class's own part of a close, without the object lock. It also follows a failed start, and another close.
     virtual void ObjectCloseBody() = 0;
     // The calling thread holds another lock that listeners may need: its events don't wait for their thread either.
@@ -67,8 +66,8 @@ protected:
 
     // ---- Steps that both classes have in their parts ----
 
-    // Gives the frames a name among the senders of this process, and `peer` as their receiver.
-    void OpenOutput(IUnknown* peer, std::string* name);
+    // Gives the frames the object's name among the senders of this process, and `peer` as their receiver.
+    void OpenOutput(IUnknown* peer, const std::string& defaultName);
     void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
 
     CProxyIZEvents_VB2& Events() final { return events_; }
@@ -77,12 +76,16 @@ protected:
     PreviewLink preview_;
 
 private:
+    void TakeName(const std::string& defaultName);
+    void LeaveName();
+
     CRWSynchroLiteRW objectLock_;
     std::atomic<eZState> state_{eZS_Closed};
     CProxyIZEvents_VB2 events_{static_cast<IZObject*>(this)};
 
-    Lock nameLock_;
+    Lock nameLock_;    // > those of the sender's name
     std::string name_ GUARDED_BY(nameLock_);
+    bool isNamed_ GUARDED_BY(nameLock_) = false;    // it has the name among the senders
 
     LastFrame lastFrame_;
 };

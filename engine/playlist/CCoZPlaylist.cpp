@@ -200,9 +200,8 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
     });
 }
 
-HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer, std::string* name) {
-    if (name->empty()) *name = "ZFile";
-    OpenOutput(peer, name);
+HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer) {
+    OpenOutput(peer, "ZFile");
     ExternalAudio().Start();      // first, so that every frame has its channels
     SetListState(eZS_Stopped);    // or the background's first frame would count as one of a closed list
     list_.starter.InitCur(list_.items.Current());

@@ -123,7 +123,7 @@ private:
     HRESULT LeaveContainer();
 
     // ---- Start and close ----
-    HRESULT ObjectStartBody(IUnknown* peer, std::string* name) override;
+    HRESULT ObjectStartBody(IUnknown* peer) override;
     void ObjectCloseBody() override;
 
     // ---- For the parts of the list ----

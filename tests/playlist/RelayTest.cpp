@@ -1,6 +1,7 @@
 // One list that plays another running one by its name.
 #include <latch>
 
+#include "exchange/SenderList.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -112,6 +113,32 @@ TEST(PlaylistRelay, AClosedListLeavesItsNameToOthers) {
     }
     EXPECT_EQ(first.Start(), S_OK);
     EXPECT_EQ(AddressOf(first), address + "-001");
+}
+
+// Whom others find by that name in this process.
+static ComPtr<IUnknown> FindByName(std::string_view name) {
+    PropertyTree options;
+    return SenderList(options, nullptr).FindHere(name);
+}
+
+static ComPtr<IUnknown> ObjectOf(const ComPtr<IZItem>& item) {
+    ComPtr<IUnknown> object;
+    item->ItemInnerGet(object.Put());
+    return object;
+}
+
+// Its list may have opened it by then.
+TEST(PlaylistRelay, FindsANestedListByTheNameThatItsItemIsGiven) {
+    TestList list;
+    const ComPtr<IZItem> nested = list.Add(LongFilm(), "playlist");
+    PropsSetAny(ObjectOf(nested).Get(), "object::external_access", "true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    for (const std::string name : {"news at one", "news at two"}) {
+        nested.As<IZObject>()->ObjectNameSet(BStr(name));
+        EXPECT_TRUE(IsSameObject(FindByName(name).Get(), ObjectOf(nested).Get()));
+    }
+    EXPECT_FALSE(FindByName("news at one"));
 }
 
 TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
