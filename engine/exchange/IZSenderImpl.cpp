@@ -10,9 +10,9 @@
 
 namespace nolvaret {
 
-IZSenderImpl::IZSenderImpl() : name_(std::make_unique<SenderName>()) {}
+IZSenderImpl::IZSenderImpl() : name_(std::make_shared<SenderName>()) {}
 
-IZSenderImpl::~IZSenderImpl() = default;
+IZSenderImpl::~IZSenderImpl() { name_->Free(this); }
 
 Sender& IZSenderImpl::GetSender() { return sender_.Get(Source(), Tree()); }
 
@@ -65,7 +65,7 @@ HRESULT IZSenderImpl::SenderChannelGetByIndex_I(int32_t index, BSTR* channel, BS
 HRESULT IZSenderImpl::SenderNameGet_I(BSTR* name) {
     if (!name) return E_POINTER;
     return ComCall([&] {
-        *name = BStr(std::string_view(name_->Get())).Detach();
+        *name = BStr(std::string_view(name_->Get(this))).Detach();
         return S_OK;
     });
 }
@@ -84,15 +84,15 @@ HRESULT IZSenderImpl::SenderPluginAdd_I(IUnknown* plugin, int64_t userData) {
 
 HRESULT IZSenderImpl::SenderPluginRemove_I(IUnknown* plugin) { return GetSender().Plugins().Remove(plugin); }
 
-HRESULT IZSenderImpl::SenderNameSet_I(std::string* name, bool exact) { return name_->Set(name, exact); }
+HRESULT IZSenderImpl::SenderNameSet_I(std::string* name, bool exact) { return name_->Set(this, name, exact); }
 
 HRESULT IZSenderImpl::SenderRegister_I(bool registered) {
-    if (!registered) return name_->Revoke();
+    if (!registered) return name_->Revoke(this);
     const OfferedSender offered{this, this, QueryFor<IZObject>(Identity()).Get(), &Tree(), {}};
     return name_->Register(Identity(), ReadOption(Tree(), exchange_options::kPrefix), offered);
 }
 
-void IZSenderImpl::SenderNameFree_I() { name_->Free(); }
+void IZSenderImpl::SenderNameFree_I() { name_->Free(this); }
 
 HRESULT IZSenderImpl::AwaitReceiver_I(IZFFrame_I* frame, int32_t internalReceiver) {
     return internalReceiver != 0 ? S_OK : GetSender().AwaitReceiver(frame);
@@ -134,7 +134,7 @@ void IZSenderImpl::SenderWake_I() {
 }
 
 void IZSenderImpl::SenderClose_I() {
-    name_->Revoke();
+    name_->Revoke(this);
     if (Sender* sender = SenderInUse()) sender->Close(Identity());
 }
 

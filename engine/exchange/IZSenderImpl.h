@@ -39,6 +39,9 @@ public:
     // Makes the object known to others under its name, in the same user's other programs too, or takes it out again.
     // When one of those has the name, it gets a number.
     HRESULT SenderRegister_I(bool registered);
+    // Before this new object is known to others: it takes the place of the other one in its item, and the name is both
+    // theirs.
+    void SenderNameShare_I(const IZSenderImpl& before) { name_ = before.name_; }
     void SenderNameFree_I();    // takes it out, and leaves the name to others until it is set again
 
     // ---- Frames ----
@@ -88,7 +91,7 @@ private:
     Sender* SenderInUse();    // null: nobody has opened it yet, or asked for a frame
 
     LazyPart<Sender> sender_;
-    std::unique_ptr<SenderName> name_;
+    std::shared_ptr<SenderName> name_;
 };
 
 }    // namespace nolvaret

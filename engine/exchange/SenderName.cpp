@@ -2,27 +2,36 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <optional>
+#include <utility>
 
 namespace nolvaret {
 
-std::string SenderName::Get() {
+std::string SenderName::Present() {
     Hold hold(lock_);
     return name_.Get();
 }
 
-HRESULT SenderName::Set(std::string* name, bool exact) {
+std::string SenderName::Get(const IZSender_I* sender) {
+    Hold hold(lock_);
+    return !answering_ || answering_ == sender ? name_.Get() : std::string();
+}
+
+HRESULT SenderName::Set(const IZSender_I* sender, std::string* name, bool exact) {
     if (!name) return E_INVALIDARG;
     Hold hold(registration_);
     if (!Claim(*name, exact ? UniqueName::Rule::Exact : UniqueName::Rule::Free)) return Z_E_EXISTS;
-    wanted_ = std::exchange(*name, Get());
+    if (std::ranges::find(users_, sender) == users_.end()) users_.push_back(sender);
+    wanted_ = std::exchange(*name, Present());
     return S_OK;
 }
 
 // Without a usable folder the sender is known to this process only.
 bool SenderName::Claim(const std::string& name, UniqueName::Rule rule) {
     std::optional<UserFolder> folder;
-    if (offered_) folder.emplace(UserFolder::kMake);
+    if (!entries_.empty()) folder.emplace(UserFolder::kMake);
     std::shared_ptr<NameClaim> claim;
     const auto isFreeElsewhere = [&, held = claim_](const std::string& key) {
         if (!folder) return true;
@@ -39,7 +48,7 @@ bool SenderName::Claim(const std::string& name, UniqueName::Rule rule) {
     }
     if (claim != claim_) gate_.reset();
     claim_ = std::move(claim);
-    if (claim_ && !gate_) gate_ = std::make_unique<SenderGate>(claim_, *offered_);
+    if (claim_ && !gate_) gate_ = std::make_unique<SenderGate>(claim_, entries_.front().offered);
     return true;
 }
 
@@ -52,25 +61,49 @@ HRESULT SenderName::Register(IUnknown* object, const std::string& prefix, Offere
     Hold hold(registration_);
     uint32_t cookie = 0;
     if (HRESULT hr = RegisterRunning(offered.entry, object, &cookie); FAILED(hr)) return hr;
-    if (const uint32_t before = std::exchange(cookie_, cookie)) RevokeRunning(before);
-    if (offered_ && offered_->entry != offered.entry) gate_.reset();
-    offered_ = std::move(offered);
-    if (!Claim(Get(), UniqueName::Rule::Exact)) Claim(wanted_, UniqueName::Rule::Free);
+    const auto before = std::ranges::find(entries_, offered.sender, &Entry::Sender);
+    if (before == entries_.end()) {
+        entries_.push_back({std::move(offered), cookie});
+    } else {
+        RevokeRunning(std::exchange(before->cookie, cookie));
+        if (before == entries_.begin() && before->offered.entry != offered.entry) gate_.reset();
+        before->offered = std::move(offered);
+    }
+    {
+        Hold own(lock_);
+        answering_ = entries_.front().offered.sender;
+    }
+    if (!Claim(Present(), UniqueName::Rule::Exact)) Claim(wanted_, UniqueName::Rule::Free);
     return S_OK;
 }
 
-HRESULT SenderName::Revoke() {
+HRESULT SenderName::Revoke(const IZSender_I* sender) {
     Hold hold(registration_);
-    if (const uint32_t cookie = std::exchange(cookie_, 0)) RevokeRunning(cookie);
-    gate_.reset();
-    claim_.reset();
-    offered_.reset();
+    const auto entry = std::ranges::find(entries_, sender, &Entry::Sender);
+    if (entry == entries_.end()) return S_OK;
+    RevokeRunning(entry->cookie);
+    const bool hasAnswered = entry == entries_.begin();
+    entries_.erase(entry);
+    if (hasAnswered) LetFirstAnswer();
     return S_OK;
 }
 
-void SenderName::Free() {
-    Revoke();
-    Hold hold(lock_);
+void SenderName::LetFirstAnswer() {
+    {
+        Hold hold(lock_);
+        answering_ = entries_.empty() ? nullptr : entries_.front().offered.sender;
+    }
+    // The next gate is there before the last one ends, whose callers may look for it at once.
+    gate_ = claim_ && !entries_.empty() ? std::make_unique<SenderGate>(claim_, entries_.front().offered) : nullptr;
+    if (entries_.empty()) claim_.reset();
+}
+
+void SenderName::Free(const IZSender_I* sender) {
+    Revoke(sender);
+    Hold hold(registration_);
+    std::erase(users_, sender);
+    if (!users_.empty()) return;
+    Hold own(lock_);
     name_.Release();
 }
 

@@ -4,7 +4,9 @@
 
 #include "fileobject/CCoZFile.h"
 #include "framework/StoredOptions.h"
+#include "output/OutputOptions.h"
 #include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
 
 namespace nolvaret {
 namespace {
@@ -47,7 +49,13 @@ HRESULT CCoZFile::CopyCreate_I(IZObject** copy) {
 HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
     ComPtr<CCoZFile> made;
     const HRESULT hr = CreateCopy(&made);
-    if (made) made->TakeTracksOf(*this);
+    if (made) {    // the name is the item's
+        made->SenderNameShare_I(*this);
+        made->ObjectNameSet(BStr(ObjectName()));
+        constexpr const auto& kOffered = output_options::kExternalAccess;
+        WriteOption(made->Tree(), kOffered, ReadOption(Tree(), kOffered, "object"), "object");
+        made->TakeTracksOf(*this);
+    }
     if (const std::optional<WaitingTarget> film = programme_.Own(); made && film) made->RestoreTracks(*film->tracks);
     *successor = made.Detach();
     return hr;

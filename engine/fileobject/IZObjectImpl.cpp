@@ -113,7 +113,7 @@ void IZObjectImpl::TakeName(const std::string& defaultName) {
     if (!isOffered) return;
     output.SenderRegister_I(true);
     BStr claimed;    // another program may have had the name
-    if (output.SenderNameGet_I(claimed.Put()) == S_OK) name_ = claimed.Utf8();
+    if (output.SenderNameGet_I(claimed.Put()) == S_OK && !claimed.View().empty()) name_ = claimed.Utf8();
 }
 
 void IZObjectImpl::LeaveName() {

@@ -127,6 +127,54 @@ static ComPtr<IUnknown> ObjectOf(const ComPtr<IZItem>& item) {
     return object;
 }
 
+static void Offer(const ComPtr<IZItem>& film, const std::string& name) {
+    const auto object = film.As<IZObject>();
+    object->ObjectClose();    // others may find it from its next start on
+    object->ObjectNameSet(BStr(name));
+    PropsSetAny(ObjectOf(film).Get(), "object::external_access", "true");
+}
+
+static std::string NameOf(const ComPtr<IZItem>& item) {
+    BStr name;
+    item.As<IZObject>()->ObjectNameGet(name.Put());
+    return name.Utf8();
+}
+
+// The item's next object is open before the fade is over.
+TEST(PlaylistRelay, FindsAFilmByItsNameInAndBehindItsTransition) {
+    const std::string name = "film that fades";
+    TestList cam;
+    cam.Set("rate_control", "1");
+    cam.Set("loop", "true");
+    const ComPtr<IZItem> film = cam.Add(LongFilm(), Pictures(0, 49));
+    cam.Add(LongFilm(), Pictures(100, 149));
+    film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.8");
+    Offer(film, name);
+    ASSERT_EQ(cam.Start(), S_OK);
+    for (int pass = 0; pass < 2; ++pass) {
+        SCOPED_TRACE(pass);
+        auto waitFor = [&](int first, int last) {
+            cam.record.Forget();
+            cam.record.WaitUntil([&](auto& entries) {
+                return std::ranges::any_of(entries, [&](auto& e) { return e.number >= first && e.number <= last; });
+            });
+        };
+        waitFor(10, 30);
+        const ComPtr<IUnknown> shown = ObjectOf(film);
+        EXPECT_TRUE(IsSameObject(FindByName(name).Get(), shown.Get()));
+        cam.record.WaitForEvent("EOF");
+        while (IsSameObject(ObjectOf(film).Get(), shown.Get())) std::this_thread::yield();
+        cam.record.WaitForFrames(cam.record.Frames().size() + 5);
+        EXPECT_TRUE(IsSameObject(FindByName(name).Get(), shown.Get()));
+        EXPECT_EQ(NameOf(film), name);
+        waitFor(130, 140);
+        for (eZState state = eZS_Closed; state <= eZS_Closed; std::this_thread::yield())
+            film.As<IZObject>()->ObjectStateGet(&state);
+        EXPECT_TRUE(IsSameObject(FindByName(name).Get(), ObjectOf(film).Get()));
+        EXPECT_EQ(NameOf(film), name);
+    }
+}
+
 // Its list may have opened it by then.
 TEST(PlaylistRelay, FindsANestedListByTheNameThatItsItemIsGiven) {
     TestList list;
