@@ -103,6 +103,10 @@ HRESULT IZSenderImpl::ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Ser
                                  internalReceiver, [this] { OnFrameRead(); }});
 }
 
+void IZSenderImpl::RepeatFrame_I(IZFFrame_I* frame) {
+    if (Sender* sender = SenderInUse()) sender->RepeatFrame(Identity(), frame);
+}
+
 HRESULT IZSenderImpl::PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver) {
     return internalReceiver != 0 ? S_OK : GetSender().PaceFrame(frame);
 }

@@ -56,6 +56,8 @@ public:
     // `owner` is whom plug-ins see as the sender, `internalReceiver` the object's option of that name: a negative one
     // feeds only readers. S_FALSE, and results of plug-ins, mean that the frame went no further.
     HRESULT ChannelsPutFrame_I(IUnknown* owner, IZFFrame_I* frame, Serve serve, int32_t internalReceiver);
+    // In a pause: only to readers and channels, and without a wait for the clock.
+    void RepeatFrame_I(IZFFrame_I* frame);
     // Waits as long as the frame would have taken, for one that is not delivered.
     HRESULT PaceFrame_I(IZFFrame_I* frame, int32_t internalReceiver);
     // After a time without frames: the next one is on time, and no burst makes up for them.

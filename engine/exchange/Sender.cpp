@@ -62,6 +62,13 @@ HRESULT Sender::Deliver(const Frame& frame) {
     return S_OK;
 }
 
+void Sender::RepeatFrame(IUnknown* object, IZFFrame_I* frame) {
+    source_.Put(frame, FrameSource::Wait::Shortly);
+    OutputChannels::Delivery delivery{object, frame, {}, false, true};
+    frame->FrameTimeGet(&delivery.time);
+    channels_.PutFrame(delivery);
+}
+
 HRESULT Sender::AwaitReceiver(IZFFrame_I* frame) {
     Z_TIME time{};
     frame->FrameTimeGet(&time);

@@ -27,7 +27,8 @@ public:
     HRESULT AwaitReceiver(IZFFrame_I* frame);
     // Readers, plug-ins, channels, then the clock.
     HRESULT PutFrame(const Frame& frame);
-    HRESULT PaceFrame(IZFFrame_I* frame);    // only the clock
+    void RepeatFrame(IUnknown* object, IZFFrame_I* frame);    // readers and channels
+    HRESULT PaceFrame(IZFFrame_I* frame);                     // only the clock
     void RestartClock() { rate_.Restart(); }
     HRESULT PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool tellPlugins);
     void PutFlush(IUnknown* object);

@@ -99,6 +99,7 @@ public:
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I() override;
     HRESULT FilmGoBack_I(double position) override;
+    void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
 
     // ---- IZPacker_I ----

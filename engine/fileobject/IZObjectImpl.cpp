@@ -203,6 +203,20 @@ HRESULT IZObjectImpl::ObjectGetInternal(const char16_t* classId, IUnknown** obje
 
 void IZObjectImpl::SetLastFrame_I(IUnknown* frame) { lastFrame_.Set(frame); }
 
+void IZObjectImpl::RepeatLastFrame() {
+    ComPtr<IZFrame> last;
+    if (FAILED(lastFrame_.Get(last.Put(), u"max_wait=0 pixel_format=default"))) return;
+    const auto frame = last.As<IZFFrame_I>();
+    Z_TIME time{};
+    int32_t size = 0;
+    frame->FrameTimeGet(&time);
+    time.eFFlags |= eZFF_Pause;
+    frame->FrameTimeSet(&time);
+    frame->FrameAudioGetBytes(&size, nullptr);
+    if (size > 0) frame->FrameAudioSet_I(size, nullptr);
+    Output().RepeatFrame_I(frame.Get());
+}
+
 HRESULT IZObjectImpl::ObjectFrameGet(IZFrame** frame, const char16_t* params) { return lastFrame_.Get(frame, params); }
 
 }    // namespace nolvaret

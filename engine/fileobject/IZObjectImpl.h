@@ -68,6 +68,8 @@ protected:
 
     // Gives the frames the object's name among the senders of this process, and `peer` as their receiver.
     void OpenOutput(IUnknown* peer, const std::string& defaultName);
+    // For those who play the object by its name, in silence.
+    void RepeatLastFrame();
     void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
 
     CProxyIZEvents_VB2& Events() final { return events_; }

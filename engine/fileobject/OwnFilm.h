@@ -41,6 +41,9 @@ struct IZOwnFilm_I : IUnknown {
     // from where it has left so; now or when what interrupts it by now is over. S_FALSE: it has been replaced, or can't
     // go there.
     virtual HRESULT FilmGoBack_I(double position) = 0;
+    // The list that has it on air pauses: those who play it by name get its last picture again. On the delivering
+    // thread.
+    virtual void FilmStands_I() = 0;
     // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };

@@ -120,6 +120,7 @@ protected:
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     // What follows a timed pause that is over isn't open yet: its picture stands until then.
+    virtual void OnRepeated(IUnknown* /*source*/) {}    // whose picture a pause has shown again
     virtual bool IsPauseNeeded_I() { return false; }
     // A timed pause is over: ends in FinishPause, with the state in which the object goes on.
     virtual void ResumeAfterPause_I() { FinishPause(eZS_Running); }

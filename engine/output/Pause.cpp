@@ -245,6 +245,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
         ConvertInPause(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
+        OnRepeated(source);
         if (!wasShown) OnHeld(frame);
         if (!wasShown) Passage::TellHeld();
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on

@@ -723,6 +723,15 @@ HRESULT CCoZPlaylist::FilmLeavesHere_I() {
     return film ? film->FilmLeavesHere_I() : S_FALSE;
 }
 
+void CCoZPlaylist::FilmStands_I() {
+    RepeatLastFrame();
+    if (const Item playing = list_.GetPlayingItem()) OnRepeated(playing->InnerObject().Get());
+}
+
+void CCoZPlaylist::OnRepeated(IUnknown* source) {
+    if (const auto film = QueryFor<IZOwnFilm_I>(source)) film->FilmStands_I();
+}
+
 HRESULT CCoZPlaylist::FilmGoBack_I(double) {
     const Item playing = list_.GetPlayingItem();
     const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;

@@ -66,6 +66,7 @@ public:
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I() override;
+    void FilmStands_I() override;
     HRESULT FilmGoBack_I(double) override;    // of what interrupts an item; else the list has a position
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source) override;
@@ -166,6 +167,7 @@ private:
     bool IsMutedInPause(IUnknown* source) override {
         return PlaylistOutput::IsMutedInPause(source) || list_.play.IsSilentBehind(source);
     }
+    void OnRepeated(IUnknown* source) override;
     void ResumeAfterPause_I() override;
     HRESULT ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) override {
         return FadesOut(source) ? S_OK : list_.timecode.ApplyPlaylistTimecode(source, time, frame);

@@ -336,6 +336,35 @@ TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
     EXPECT_TRUE(list.Runs().ends_with(" 200-204"));
 }
 
+// Its list sends its own last picture meanwhile.
+TEST(PlaylistRelay, StaysWithAFilmWhoseListPauses) {
+    for (const bool isNested : {false, true}) {
+        for (const std::string how : {"", " rate_control=1"}) {
+            SCOPED_TRACE(testing::Message() << isNested << how);
+            OnePass cam, list;
+            cam.Set("rate_control", "1");
+            ComPtr<IZItem> film = cam.Add(isNested ? "" : LongFilm(), isNested ? "playlist" : "");
+            if (isNested) film.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), nullptr, nullptr, film.Put());
+            Offer(film, "film that stands");
+            ASSERT_EQ(cam.Start(), S_OK);
+            cam.record.WaitForFrames(1);
+            list.Set("rate_control", "1");
+            list.Add("nr://film that stands", "read_url.max_wait=300" + how);
+            list.Add("red");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(5);
+            ASSERT_EQ(cam.file->FilePlayPause(0), S_OK);
+            cam.record.WaitForEvent("pause 0.000");
+            list.record.WaitForFrames(list.record.Frames().size() + 50);
+            const int held = list.record.Frames().back().number;
+            EXPECT_GE(held, 0);
+            ASSERT_EQ(cam.Start(), S_OK);
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+            EXPECT_GT(list.record.Frames().back().number, held);
+        }
+    }
+}
+
 // Its sender runs on, so it needn't be called again. Each pass has its pause once.
 TEST(PlaylistRelay, BeginsAnewWhereNothingElsePlays) {
     for (const char16_t* pause : {u"pause_in", u"pause_out"}) {
