@@ -602,11 +602,11 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     const int64_t time = DecodeTime(*packet, stream.timeBase);
     if (!isNetwork_ || stream.codec->codec_type != AVMEDIA_TYPE_VIDEO || time == kNoTime)
         return Put(std::move(packet), streamIndex);
-    for (PacketPtr& whole : queues_[streamIndex].losses.Pass(std::move(packet), time, stream.FrameDuration()))
-        Put(std::move(whole), streamIndex);
+    for (auto& [whole, isAfterLoss] : queues_[streamIndex].losses.Pass(std::move(packet), time, stream.FrameDuration()))
+        Put(std::move(whole), streamIndex, isAfterLoss);
 }
 
-void Demuxer::Put(PacketPtr packet, int streamIndex) {
+void Demuxer::Put(PacketPtr packet, int streamIndex, bool isAfterLoss) {
     Queue& queue = queues_[streamIndex];
     const MediaStream& stream = info_->streams[streamIndex];
     const AVMediaType type = stream.codec->codec_type;
@@ -633,7 +633,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex) {
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
     if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
-    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex)});
+    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex), isAfterLoss || gap > 0});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     const Queue& main = queues_[main_];
     const int64_t ahead = info_->streams[main_].codec->codec_type == AVMEDIA_TYPE_VIDEO ? kMostInDecoder : 0;

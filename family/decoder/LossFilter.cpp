@@ -12,8 +12,8 @@ constexpr int kMaxWithoutKey = 300;                   // streams without key fra
 }    // namespace
 
 // FFmpeg marks the last picture before the one that was cut off.
-std::vector<PacketPtr> LossFilter::Pass(PacketPtr packet, int64_t time, int64_t picture) {
-    std::vector<PacketPtr> whole;
+std::vector<LossFilter::Whole> LossFilter::Pass(PacketPtr packet, int64_t time, int64_t picture) {
+    std::vector<Whole> whole;
     const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestConcealed, 3 * picture);
     last_ = time;
     PacketPtr before = std::move(doubtful_);
@@ -21,19 +21,20 @@ std::vector<PacketPtr> LossFilter::Pass(PacketPtr packet, int64_t time, int64_t 
         awaitsKey_ = true;
         leftOut_ = 0;
     } else if (before) {
-        whole.push_back(std::move(before));
+        whole.push_back({std::move(before)});
     }
-    if (awaitsKey_ && !(packet->flags & AV_PKT_FLAG_KEY) && ++leftOut_ <= kMaxWithoutKey) {
+    const bool isKey = packet->flags & AV_PKT_FLAG_KEY;
+    if (awaitsKey_ && !isKey && ++leftOut_ <= kMaxWithoutKey) {
         wasMarked_ = false;
         return whole;
     }
     const bool isMarked = packet->flags & AV_PKT_FLAG_CORRUPT;
     const bool isDoubtful = std::exchange(wasMarked_, isMarked) && !awaitsKey_;
-    awaitsKey_ = false;
+    const bool isAfterLoss = std::exchange(awaitsKey_, false) && isKey;
     if (isDoubtful)
         doubtful_ = std::move(packet);
     else
-        whole.push_back(std::move(packet));
+        whole.push_back({std::move(packet), isAfterLoss});
     return whole;
 }
 

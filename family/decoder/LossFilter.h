@@ -9,8 +9,12 @@ namespace nolvaret {
 // For one stream; one thread at a time.
 class LossFilter {
 public:
+    struct Whole {
+        PacketPtr packet;
+        bool isAfterLoss = false;    // the key frame with which the stream goes on
+    };
     // Gives what can be decoded by now, in order. `picture`: how long one stands, 100 ns.
-    std::vector<PacketPtr> Pass(PacketPtr packet, int64_t time, int64_t picture);
+    std::vector<Whole> Pass(PacketPtr packet, int64_t time, int64_t picture);
 
 private:
     int64_t last_ = kNoTime;

@@ -256,9 +256,19 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
 // What a decoder makes of the pictures up to the next key frame is better not seen. The last one before it is repeated:
 // it mustn't go out as a single long frame.
 TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
-    const std::string film = ReadWholeFile(
-        MakeClip({.name = "lossy.ts", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 50 -b:v 2M"}));
-    for (const double share : {0.05, 0.25}) {
+    const std::string closed = "-c:v libx264 -preset ultrafast -g 50 -b:v 2M";
+    // Behind the key frame come pictures that are shown before it, and refer to those before the loss.
+    const std::string open = closed + " -x264-params open-gop=1:bframes=3";
+    const struct {
+        std::string name, video;
+        double share;
+    } cases[] = {{"closed", closed, 0.05},
+                 {"closed", closed, 0.25},
+                 {"open", open, 0.25},
+                 {"mpeg2", "-c:v mpeg2video -g 25 -bf 2 -b:v 2M", 0.25}};
+    for (const auto& [name, video, share] : cases) {
+        SCOPED_TRACE(name + " " + std::to_string(share));
+        const std::string film = ReadWholeFile(MakeClip({.name = name + ".ts", .frames = 200, .video = video}));
         const size_t packets = film.size() / 188;
         std::string rest = film;
         rest.erase(188 * (packets / 4), 188 * static_cast<size_t>(share * double(packets)));
