@@ -410,6 +410,17 @@ TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
 TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
     Server server(Without(kPictures, Film(), 0.3, 1), false);
     Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
+// Though the rest of what was sent before is still there.
+TEST(Stream, WhileNobodySeesItItConnectsAnew) {
+    Server server(Film(), false);
+    server.forLaterCallers = ReadWholeFile(MakeClip({.name = "again.ts", .firstNumber = 300}));
+    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=300");
+    player.file->FilePlayStart();
+    while (server.Callers() < 2) std::this_thread::yield();
+    player.Start();
+    EXPECT_GE(player.receiver->WaitFor(2).number, 300);    // the last one before may stand until then
+}
+
     player.file->FilePlayStart();
     while (std::stod(player.Get(u"info::buffer_audio")) > 0.6) std::this_thread::yield();
     player.Start();
