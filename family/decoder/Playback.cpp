@@ -384,16 +384,13 @@ void Playback::SetConnected(bool connected) {
     wake_.notify_all();
 }
 
-bool Playback::CanDeliver() {
-    if (!playing_ || positioning_ || !isBuffered_ || !hasReceiver_) return false;
-    return !restsSince_ || *restsSince_ != events_;
-}
+bool Playback::CanDeliver() { return playing_ && !positioning_ && isBuffered_ && hasReceiver_ && !Rests(); }
 
-// A live stream without a receiver, or stopped where another target interrupts it, or behind a picture that a pause
-// holds.
+// A live stream without a receiver, or stopped where another target interrupts it, or behind the end of its range, or
+// behind a picture that a pause holds.
 bool Playback::RunsUnseen() {
     const bool hasBegun = playing_ || place_.isShown;
-    return hasBegun && (isHeld_ || !(playing_ && hasReceiver_)) && source_->IsNetwork();
+    return hasBegun && (isHeld_ || !playing_ || !hasReceiver_ || Rests()) && source_->IsNetwork();
 }
 
 // Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind

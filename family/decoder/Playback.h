@@ -98,6 +98,7 @@ private:
     bool TakeTurn(ReadyFrame& frame, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
+    bool Rests() REQUIRES(lock_) { return restsSince_ == events_; }
     bool CanDeliver() REQUIRES(lock_);
     bool RunsUnseen() REQUIRES(lock_);
     bool DropsFrames() REQUIRES(lock_);

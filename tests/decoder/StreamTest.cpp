@@ -385,31 +385,31 @@ TEST(Stream, SlidesArentLeftOut) {
     }
 }
 
-// Off air, or stopped while something else interrupts it.
+// Off air, or stopped while something else interrupts it, or behind the end of its range.
 TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
-    for (const bool isInterrupted : {false, true}) {
+    enum { OffAir, Interrupted, BehindItsEnd };
+    for (const auto state : {OffAir, Interrupted, BehindItsEnd}) {
         Server server(Film(), false);
         Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
         player.receiver->onFrame = [&](const Taken& frame) {
-            if (frame.number == 9) player.file->FilePlayStop(0);
+            if (frame.number != 9) return S_OK;
+            if (state == BehindItsEnd) return OUTPUT_E_HANDLED;
+            player.file->FilePlayStop(0);
             return S_OK;
         };
-        if (isInterrupted) {
+        if (state == OffAir) {
+            player.file->FilePlayStart();
+        } else {
             player.Start();
             player.receiver->WaitFor(10);
             player.receiver->Forget();
-        } else {
-            player.file->FilePlayStart();
         }
         while (std::stod(player.Get(u"info::buffer_video")) > 0.6) std::this_thread::yield();
         player.Start();
-        EXPECT_GT(player.receiver->WaitFor(1).number, 60) << isInterrupted;
+        EXPECT_GT(player.receiver->WaitFor(1).number, 60) << state;
     }
 }
 
-TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
-    Server server(Without(kPictures, Film(), 0.3, 1), false);
-    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
 // Though the rest of what was sent before is still there.
 TEST(Stream, WhileNobodySeesItItConnectsAnew) {
     Server server(Film(), false);
@@ -421,6 +421,9 @@ TEST(Stream, WhileNobodySeesItItConnectsAnew) {
     EXPECT_GE(player.receiver->WaitFor(2).number, 300);    // the last one before may stand until then
 }
 
+TEST(Stream, WhileNobodySeesItItStaysCurrentWithoutPicturesToo) {
+    Server server(Without(kPictures, Film(), 0.3, 1), false);
+    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000");
     player.file->FilePlayStart();
     while (std::stod(player.Get(u"info::buffer_audio")) > 0.6) std::this_thread::yield();
     player.Start();
