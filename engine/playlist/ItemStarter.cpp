@@ -1048,12 +1048,16 @@ bool ItemStarter::HasOpenFirst() const {
 
 bool ItemStarter::OpenFirst() {
     const uint64_t stops = list_.play.Stops();
+    const auto turn = ItemOpening::Clock::now();
     for (int32_t left = CountItems(); left > 0 && !HasOpenFirst(); --left) {
         const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
         for (const Item& item : candidates) OpenOnPool(item, requests_);
-        auto isUnderWay = [](const Item& item) { return item->Record()->opening.Get().isUnderWay; };
-        while (std::ranges::any_of(candidates, isUnderWay) && !HasOpenFirst() && stops == list_.play.Stops())
-            SleepMillisecond();
+        // A film is always there before the feed that it stands in for.
+        auto isAwaited = [&](const Item& item) {
+            if (!item->Record()->opening.Get().isUnderWay) return false;
+            return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, turn));
+        };
+        while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops()) SleepMillisecond();
     }
     return HasOpenFirst();
 }

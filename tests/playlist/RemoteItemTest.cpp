@@ -525,6 +525,21 @@ TEST(RemoteItem, BeginsItsRangeAtTheTurnOfItsNestedList) {
     EXPECT_EQ(CountShownBehind("duration=1", sender, u"duration=1"), 25);
 }
 
+// The film behind it is always open before it.
+TEST(RemoteItem, IsAwaitedAtTheStartOfItsNestedList) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
+    sender.seconds = 2;
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add("", "playlist");
+    item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+    const auto nested = item.As<IZPlaylist>();
+    nested->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4");
+    nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 4)));
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("3[0-9]+-3[0-9]+ 0-4"));
+}
+
+// Up to its first picture nothing else has to stand in for it, however long its sender has been away.
+// Its sender has fallen silent a second before.
 // Until its turn, also if another item of that list stood in for it.
 TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     TestList studio;
