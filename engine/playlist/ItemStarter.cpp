@@ -929,14 +929,15 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
 
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
     const auto turn = ItemOpening::Clock::now();
-    ItemOpening::Clock::time_point lookAt{};
+    ItemOpening::Clock::time_point lookAt{}, missingAt = turn;
     bool waits = true, isOpening = false;
     auto goOn = [&] {
         if (isOver()) return false;
-        if (ReadinessOf(next) != Readiness::Missing)
-            return ItemOpening::Clock::now() - turn < kLongestFill && IsFilling(next);
+        const auto now = ItemOpening::Clock::now();
+        if (ReadinessOf(next) != Readiness::Missing) return now - missingAt < kLongestFill && IsFilling(next);
+        missingAt = now;
         ItemOpening& opening = next->Record()->opening;
-        if (ItemOpening::Clock::now() < lookAt && opening.Get().isUnderWay == isOpening) return waits;
+        if (now < lookAt && opening.Get().isUnderWay == isOpening) return waits;
         waits = IsWorthWaiting(next, turn);
         isOpening = opening.Get().isUnderWay;
         lookAt = ItemOpening::Clock::now() + kLookAgain;

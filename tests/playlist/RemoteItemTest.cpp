@@ -539,6 +539,28 @@ TEST(RemoteItem, IsAwaitedAtTheStartOfItsNestedList) {
 }
 
 // Up to its first picture nothing else has to stand in for it, however long its sender has been away.
+TEST(RemoteItem, ComesOnAirWithItsFirstPicture) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "slow.ts", .frames = 100, .firstNumber = 300}));
+    std::latch isBack{1};
+    stream_server::Server sender("", true, [&](const std::string&) {
+        isBack.wait();
+        return "HTTP/1.0 200 OK\r\n\r\n" + signal;
+    });
+    sender.seconds = 4;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(sender.Url("http"),
+             "duration=0.4 network.buffer_min=2 read_url.max_wait=3600000 open_url.max_wait=3600000");
+    list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+        if (++shown == 90) isBack.count_down();
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_GE(list.FramesFrom("switch to", "EOL").at(0).number, 300);
+}
+
 // Its sender has fallen silent a second before.
 // Until its turn, also if another item of that list stood in for it.
 TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
