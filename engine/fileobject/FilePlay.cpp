@@ -22,6 +22,7 @@
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/ReaderHost.h"
 #include "packer/TargetOptions.h"
 #include "proptree/OptionAccess.h"
 
@@ -73,7 +74,9 @@ HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 int64_t CCoZFile::SilenceGet_I() {
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (const auto relay = reader.As<IZRelay_I>()) return relay->SilenceGet_I();
-    return IsStreamTarget() && Phase() == ePP_Ended && !WatchDog::IsSending(reader) ? kEndOfTime : 0;
+    if (IsStreamTarget() && Phase() == ePP_Ended && !WatchDog::IsSending(reader)) return kEndOfTime;
+    const auto hosted = reader.As<IZHosted_I>();
+    return hosted ? hosted->SilenceGet_I() : 0;
 }
 
 bool CCoZFile::StandsInPause() {

@@ -693,4 +693,9 @@ int Playback::FramesWaiting() {
     return positioning_ || !isBuffered_ ? 0 : static_cast<int>(ready_.size());
 }
 
+int64_t Playback::Starves() {
+    Hold hold(lock_);
+    return IsStarving() && starvesSince_ ? (std::chrono::steady_clock::now() - *starvesSince_) / ToDuration(1) : 0;
+}
+
 }    // namespace nolvaret

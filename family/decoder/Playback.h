@@ -63,6 +63,7 @@ public:
     Z_AV_PROPS Format();    // of the first frame
     MediaSource& Source() { return *source_; }
     int FramesWaiting();
+    int64_t Starves();    // 100 ns: for how long a stream has had none
 
 private:
     struct Position {

@@ -390,6 +390,11 @@ StreamSignal ZDecoderReader::SignalGet_I() {
     return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
 }
 
+int64_t ZDecoderReader::SilenceGet_I() {
+    const auto playback = Current();
+    return playback ? playback->Starves() : 0;
+}
+
 HRESULT ZDecoderReader::CompanionCheck_I(std::string_view option) {
     const auto playback = Current();
     const MediaStatus media = playback ? playback->Source().Status() : MediaStatus();

@@ -562,6 +562,21 @@ TEST(RemoteItem, ComesOnAirWithItsFirstPicture) {
 }
 
 // Its sender has fallen silent a second before.
+TEST(RemoteItem, IsAwaitedAsABreakWhileItsSenderIsSilent) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "break.ts", .frames = 100, .firstNumber = 300})));
+    std::latch isBack{1};
+    sender.seconds = 4;
+    sender.atHalf = [&] { isBack.wait(); };
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 149));
+    const std::string feed = "duration=0.4 network.buffer_min=0.2 read_url.max_wait=3600000";
+    film.As<IZBreaks>()->BreaksAdd(3.6, nullptr, BStr(sender.Url()), BStr(feed), nullptr);
+    AtPicture(list, 110, [&] { isBack.count_down(); });
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-1[1-4][0-9] 3[0-9]+-3[0-9]+ 1[1-4][0-9]-149"));
+}
+
 // Until its turn, also if another item of that list stood in for it.
 TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     TestList studio;
