@@ -264,6 +264,7 @@ private:
     std::chrono::milliseconds LongestStand(bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
+    bool Repeats();
     void RewindReader(IUnknown* reader);
     bool CanStand(IUnknown* source) override;
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }

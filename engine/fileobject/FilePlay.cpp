@@ -676,8 +676,8 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     const std::optional<WaitingTarget> next = programme_.Next();
     // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.
     const bool repeats = direction > 0 && next && next->interruptedAt && next->settings->GetAttribute("loop", nullptr);
-    if (next && !next->interruptedAt)
-        if (const auto player = FilmPlayer(); player && player->FilmEnds_I(Identity()) == S_OK)
+    if (next ? !next->interruptedAt : Repeats())
+        if (const auto player = FilmPlayer(); player && player->FilmEnds_I(Identity(), !next) == S_OK)
             return EndPlaying(channel, source, cameAsLast);
     if (next && !repeats) {
         const std::string_view how = next->interruptedAt ? "break" : "next";
@@ -714,7 +714,8 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     // A position has come instead, or the receiver will hear of it again.
     if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);
     if (hr == E_ABORT) return hr;
-    const bool goesOn = programme_.HasNext() || !PackerIsCurrentSource_I(source);    // with what was queued
+    const bool follows = programme_.HasNext() || Repeats();
+    const bool goesOn = follows || !PackerIsCurrentSource_I(source);    // with what was queued
     if (hr != PLAYLIST_S_IN_TRANSITION && !goesOn && ReadOption(Tree(), player_options::kEofStop)) {
         if (Turn turn(*this, "eof_stop", source); turn) StopPlaying();
         if (!feedsOwner) RewindReader(source);
@@ -723,6 +724,9 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     const bool isInNextPass = IsTimedByList() && !cameAsLast && stretch != stretch_;
     return isInNextPass ? S_FALSE : hr;    // which begins with the frame that came behind the range
 }
+
+// A stream only goes on.
+bool CCoZFile::Repeats() { return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget(); }
 
 void CCoZFile::RewindReader(IUnknown* reader) {
     position_ = GetNextItemInOut(reader, Tree().Get("file::in_preroll", 0.0), -1, rate_, Tree().GetPropsNode("file"));

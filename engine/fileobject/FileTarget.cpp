@@ -791,6 +791,11 @@ HRESULT CCoZFile::FilmNext_I(bool isLost) {
         const bool hasEnded = Phase() == ePP_Ended;
         const std::string left = TargetPath();
         const std::optional<WaitingTarget> next = hasEnded || isLost ? programme_.Next() : std::nullopt;
+        if (!next && (hasEnded || isLost) && Repeats()) {
+            if (SwitchToNext_Int(nullptr) != S_OK) FilePosSet(-1, 0);    // the next pass isn't open yet
+            FireFileEvent("start", "loop");
+            return S_OK;
+        }
         const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
         if (hr != S_OK) return hr;
         const std::string_view how = next->interruptedAt ? "break" : "next";

@@ -28,7 +28,7 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
     virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
-    // waits behind it. S_FALSE: nothing does.
+    // waits behind it, or repeats. S_FALSE: nothing follows.
     virtual HRESULT FilmNext_I(bool isLost) = 0;
     // S_OK: the film had ended before it was interrupted, and now it only ends once more.
     virtual HRESULT FilmEndsAgain_I() = 0;
@@ -52,9 +52,9 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     // Before the first frame of another target that is now the object's own film, or of a stream that loops. `isAnew`:
     // at its start, and not where the last one was.
     virtual HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) = 0;
-    // The film is at its end, and another one is queued. S_OK: breaks come first. The object tells its end, and the
-    // player calls FilmNext_I behind them. On the delivering thread, as the next one.
-    virtual HRESULT FilmEnds_I(IUnknown* source) = 0;
+    // The film is at its end, and another one is queued, or it `repeats`. S_OK: breaks come first. The object tells its
+    // end, and the player calls FilmNext_I behind them. On the delivering thread, as the next one.
+    virtual HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) = 0;
     // S_OK: the same film comes again behind its end.
     virtual HRESULT FilmRepeats_I(IUnknown* source) = 0;
     // The film that was queued is now the object's own, with another range.

@@ -105,11 +105,12 @@ bool BreakPlayer::EndBreak() {
     return true;
 }
 
-// With news that came meanwhile, or with the film that is queued.
+// With news that came meanwhile, with the film that is queued, or with its next pass.
 bool BreakPlayer::GoesOnBehindLastBreak(const Item& owner) {
     if (owner->IsInterrupted()) return true;
+    const bool isOther = owner->HasWaitingTarget();
     if (!owner->GoesOnBehindItsEnd(true)) return false;
-    RemoveWithFilm(owner);
+    if (isOther) RemoveWithFilm(owner);
     owner->FilmBegins(true);
     return true;
 }

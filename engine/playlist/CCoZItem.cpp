@@ -259,7 +259,10 @@ std::map<std::string, HRESULT> CCoZItem::Lacks() const {
 
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmNext_I(isLost) == S_OK;
+    const bool repeats = !HasWaitingTarget();
+    if (!film || film->FilmNext_I(isLost) != S_OK) return false;
+    if (repeats) Breaks().Rewind();
+    return true;
 }
 
 void CCoZItem::FilmBegins(bool isAnew) {

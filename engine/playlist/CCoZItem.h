@@ -116,7 +116,7 @@ public:
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
-    // With that target: one that was queued since the end, or behind a lost feed any.
+    // With that target: one that was queued since the end, or behind a lost feed any. Without one it may repeat.
     bool GoesOnBehindItsEnd(bool isLost = false);
     void FilmBegins(bool isAnew);                               // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it

@@ -758,9 +758,12 @@ HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
     return S_OK;
 }
 
-HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source) {
+HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source, int32_t repeats) {
     const Item playing = list_.GetPlayingItem();
-    return IsCurrentItem(playing, source) && playing->Breaks().HasBreakAtEnd(rate_ > 0) ? S_OK : S_FALSE;
+    if (!IsCurrentItem(playing, source)) return S_FALSE;
+    if (playing->Breaks().HasBreakAtEnd(rate_ > 0)) return S_OK;
+    if (repeats) playing->Breaks().Rewind();
+    return S_FALSE;
 }
 
 HRESULT CCoZPlaylist::FilmRepeats_I(IUnknown* source) {

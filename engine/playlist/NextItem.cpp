@@ -78,7 +78,9 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
-    if (const Item owner = list_.items.Current(); owner->IsInBreak() && !endList) {
+    const Item owner = list_.items.Current();
+    if (owner->Breaks().IsOver()) list_.locks.HoldFrames();    // if it repeats, the breaks at its start come first
+    if (owner->IsInBreak() && !endList) {
         if (list_.breaks.EndBreak()) return S_OK;
         if (!list_.play.StandsAtEnd()) FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on

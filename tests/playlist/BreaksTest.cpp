@@ -311,6 +311,30 @@ TEST_P(BreaksAt, EachPlaysOnceAPassWhereverItLies) {
     }
 }
 
+TEST(BreaksPlay, EachPlaysInEveryPassOfAFilmThatRepeats) {
+    struct {
+        std::vector<double> times;
+        double rate;
+        const char* pass;
+    } cases[] = {{{0, 5}, 1, "100-104 0-9 110-114"},
+                 {{5}, 1, "0-9 100-104"},
+                 {{0}, 1, "100-104 0-9"},
+                 {{0, 5}, -1, "114-110 9-0 104-100"}};
+    for (const auto& [times, rate, pass] : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9) + " loop=true");
+        for (int first = 100; double time : times) AddFilm(item, time, std::exchange(first, first + 10));
+        AddCommand(item, 5, "mute", "true");
+        list.file->FileRateSet(rate);
+        list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+            shown += frame.number == 5;
+            if (shown == 2) item.As<IZProps>()->PropsSet(u"loop", u"false");
+        };
+        EXPECT_EQ(list.Play(), pass + std::string(" ") + pass);
+        EXPECT_EQ(list.Count("mute true"), 2);
+    }
+}
+
 TEST(BreaksPlay, AStepOutOfThePauseBehindOneTellsNoEndTwice) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
