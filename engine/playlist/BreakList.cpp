@@ -170,7 +170,7 @@ void BreakList::Recount() {
     duration_ = 0;
     for (Entry& entry : entries_) {
         entry.isInRange = !entry.hasClockTime && entry.key >= range_.in && entry.key <= range_.out + kSameTime;
-        entry.isAwaited &= entry.isInRange;
+        entry.isAwaited &= entry.isInRange || entry.hasClockTime;
         entry.playPosition = duration_ + entry.key - range_.in;
         duration_ += entry.Share();
     }
@@ -250,6 +250,8 @@ void BreakList::Rewind() {
 void BreakList::EndPass() {
     Rewind();
     MarkLeft();
+    Hold hold(lock_);
+    for (Entry& entry : entries_) entry.isAwaited = false;
 }
 
 void BreakList::MarkLeft() {
@@ -257,11 +259,12 @@ void BreakList::MarkLeft() {
     ++pass_;
 }
 
-// A seek or a turn has led there.
+// A seek or a turn has led there. What the clock has made due still is.
 void BreakList::MarkPassed(int64_t cursor, bool forward) {
     for (Entry& entry : entries_) {
         entry.wasPassed = (entry.key < cursor) == forward;
-        entry.isAwaited = entry.isLate = false;
+        entry.isAwaited &= entry.hasClockTime;
+        entry.isLate = false;
     }
 }
 
@@ -412,6 +415,14 @@ void BreakList::Pass(const Entry& entry, bool forward) {
 void BreakList::MoveBehind(const Entry& entry, bool forward) {
     window_ = {forward ? entry.key + 1 : entry.key, CurrentWindow(forward).reach};
     forward_ = forward;
+}
+
+std::optional<BreakList::Entry> BreakList::MakeDue(const Item& item) {
+    Hold hold(lock_);
+    const auto found = std::ranges::find(entries_, item, &Entry::item);
+    if (found == entries_.end()) return std::nullopt;
+    found->isAwaited = true;
+    return *found;
 }
 
 void BreakList::Await(const Entry& entry, bool forward) {

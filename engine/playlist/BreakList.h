@@ -39,8 +39,9 @@ public:
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
         bool isInRange = true;        // between the in and the out point; only those come due
         bool wasPassed = false;       // in this pass, by play or a seek, and not because its own time has moved
-        bool isAwaited = false;       // its turn has come, and it isn't open yet, or a new range has moved it back
-        bool isLate = false;          // that was so: it plays where the item is by then
+        // Its turn has come, and it isn't open yet, or a new range has moved it back, or another break plays then.
+        bool isAwaited = false;
+        bool isLate = false;    // that was so: it plays where the item is by then
         int64_t playPosition = 0;
 
         int64_t Share() const { return isInRange && !hasClockTime ? duration : 0; }    // of the item's play time
@@ -123,6 +124,8 @@ public:
     void ChainOn(bool forward);
     std::optional<Entry> FindDueBreak(bool forward) const;
     void Pass(const Entry& entry, bool forward);
+
+    std::optional<Entry> MakeDue(const Item& item);    // its time of day has come; none: it isn't here
 
     // One that is due isn't open yet. It keeps its turn while the item and its other breaks go on, until Pass.
     void Await(const Entry& entry, bool forward);

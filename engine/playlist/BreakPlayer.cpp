@@ -142,20 +142,23 @@ bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mo
 
 HRESULT BreakPlayer::PlayByClock(const Item& item) {
     const Item owner = list_.items.Current();
-    if (!owner || list_.owner.ListState() != eZS_Running) return Z_E_INDEX;
-    std::vector<BreakList::Entry> entries = owner->Breaks().Entries();
-    const auto entry = std::ranges::find(entries, item, &BreakList::Entry::item);
-    if (entry == entries.end()) return Z_E_INDEX;
-    entry->key = owner->Position();    // for the event
-    const uint64_t moves = moves_;
-    Announce(owner, *entry, Occasion::Frame);
-    if (moves != moves_ || owner != list_.items.Current()) return S_FALSE;    // by a handler
-    if (entry->isCommand) {
-        Execute(owner, *entry, Occasion::Frame);
+    const std::optional<BreakList::Entry> entry =
+        owner && list_.IsPlaying() ? owner->Breaks().MakeDue(item) : std::nullopt;
+    if (!entry) return Z_E_INDEX;
+    const bool pauses = list_.owner.ListState() == eZS_Paused;
+    if (pauses || (owner->IsInBreak() && !entry->isCommand)) {    // it follows, as others of the same time do
+        Prepare();
         return S_OK;
     }
-    const StartedItem started = Start(owner, item, 0);
-    return started && BreakToFile(owner, started.Get(), SwitchMode::Onward) ? S_OK : E_FAIL;
+    if (!owner->IsInBreak()) {
+        PlayDueBreaks(owner, Occasion::Frame);
+        return S_OK;
+    }
+    owner->Breaks().Pass(*entry, IsForward());
+    const uint64_t moves = moves_;
+    Announce(owner, *entry, Occasion::Frame);
+    if (moves == moves_ && owner == list_.items.Current()) Execute(owner, *entry, Occasion::Frame);    // else a handler
+    return S_OK;
 }
 
 // Executes the commands that are due, up to the first break that can be started.
@@ -180,7 +183,8 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
         // A fade out of this list only shows it: the command comes when the list goes on, if it does.
         if (due->isCommand && NestedList::FadesOut(list_)) continue;
         // No picture of it would play.
-        if (!due->isCommand && IsForward() && list_.items.IsBehindOut(owner->ListOffset() + due->playPosition))
+        if (!due->isCommand && !due->hasClockTime && IsForward() &&
+            list_.items.IsBehindOut(owner->ListOffset() + due->playPosition))
             continue;
         if (!due->isCommand) list_.locks.HoldFrames();    // the handler may send news, which come behind the break
         Announce(owner, *due, occasion);
@@ -196,7 +200,8 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
 }
 
 void BreakPlayer::Announce(const Item& owner, const BreakList::Entry& due, Occasion occasion) {
-    if (occasion == Occasion::Frame) Fire(owner, due.item, FormatDouble(ToSeconds(due.key), 3));
+    const int64_t place = due.hasClockTime ? owner->Position() : due.key;
+    if (occasion == Occasion::Frame) Fire(owner, due.item, FormatDouble(ToSeconds(place), 3));
     if (occasion == Occasion::ListStart) Fire(due.item, due.item, FormatFixed(ToSeconds(owner->PlayPosition()), 3));
 }
 

@@ -54,7 +54,8 @@ public:
     // Before the list's start switches to the current item: the break that was stopped goes on, or what is due begins.
     void Resume();
 
-    // The schedule's turn: the break plays if its item does. Z_E_INDEX: it doesn't.
+    // The schedule's turn: the break is due if its item is on air, and plays behind another break or a pause.
+    // Z_E_INDEX: that isn't.
     HRESULT PlayByClock(const ItemList::Item& item);
     uint64_t Moves() const { return moves_; }    // changes whenever the list is moved
 

@@ -1161,6 +1161,42 @@ TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
     EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
 
+// Though their time comes together, and while an advert plays or the list pauses.
+TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
+    struct {
+        const char* meanwhile;
+        const char* breaks;
+    } cases[] = {{"", " 200-204 210-214 "}, {"advert", " 100-124 200-204 210-214 "}, {"pause", " 200-204 210-214 "}};
+    const std::string clip = MakeClip({.frames = 250});
+    for (const auto& [meanwhile, breaks] : cases) {
+        SCOPED_TRACE(meanwhile);
+        const bool pauses = meanwhile == std::string("pause"), hasAdvert = meanwhile == std::string("advert");
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(clip, "out=2");
+        auto addBreak = [&](double time, const char16_t* range) {
+            ComPtr<IZItem> item;
+            film.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(clip), range, item.Put());
+            return item;
+        };
+        for (const char16_t* range : {u"in=8 out=8.2", u"in=8.4 out=8.6"}) list.StartAt(addBreak(0, range), "13:00:00");
+        if (hasAdvert) addBreak(0.4, u"in=4 out=5");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(hasAdvert ? 102 : 5);
+        if (pauses) list.file->FilePlayPause(0);
+        list.Task("13:00:00", "mark");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("mark");
+        if (pauses) list.Start();
+        list.record.WaitForEvent("EOL");
+        int last = 0, next = 0;
+        const std::string all = list.Pictures(), form = std::string("0-%d") + breaks + "%d-49";
+        ASSERT_EQ(std::sscanf(all.c_str(), form.c_str(), &last, &next), 2) << all;
+        EXPECT_EQ(next, last + 1);
+    }
+}
+
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
     for (const std::string_view place : {"break", "item", "nested list"}) {
         SCOPED_TRACE(place);
