@@ -67,9 +67,7 @@ BreakList::Moment BreakList::Now() const {
 }
 
 bool BreakList::Add(Item item, double seconds, const Moment& asked, bool isStopped) {
-    Entry entry{.seconds = seconds,
-                .isCommand = item->IsCommand(),
-                .hasClockTime = item->StartTime().Get().type == eZST_Specified};
+    Entry entry{.seconds = seconds, .isCommand = item->IsCommand(), .hasClockTime = item->HasClockTime()};
     entry.item = item;
     Hold hold(lock_);
     const int64_t key = KeyOf(seconds);

@@ -364,7 +364,7 @@ HRESULT CCoZItem::ItemChanged_I(IUnknown* changed) {
 HRESULT CCoZItem::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     const ComPtr<IZContainer_I> list = container_.Get();
     const ComPtr<CCoZItem> sought = Of(item);    // a list that plays as one has chosen its place itself
-    if (!list || !sought || sought->StartTime().Get().type == eZST_Specified) return PLAYLIST_E_NOT_ALONE;
+    if (!list || !sought || sought->HasClockTime()) return PLAYLIST_E_NOT_ALONE;
     return list->ItemPosSet_I(Identity(), ToSeconds(sought->ListOffset()) + position, preroll);
 }
 
@@ -487,7 +487,10 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
     bool stands = IsInterrupted();
-    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) {
+    if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
+        const int64_t inBreak = playing->ItemTimeWithBreaks(position, store) - playing->ListOffset();
+        return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
+    } else if (playing) {
         played = playing->ItemTimeWithBreaks(position, store);      // its offset counts in our play time
         place = playing->ListOffset() + playing->PlayPosition();    // stands while something interrupts the break
         position = Breaks().PlayingKey();

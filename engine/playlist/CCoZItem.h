@@ -133,6 +133,7 @@ public:
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
     ItemStartTime& StartTime() { return times_->start; }
+    bool HasClockTime() const { return times_->start.Get().type == eZST_Specified; }    // a break then has no place
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }
     void SetCommandTarget(IUnknown* target);    // of a loaded command

@@ -630,7 +630,8 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
         if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
-    if ((out_.Get() <= 0 && in <= 0) || playing->IsInterrupted()) return ListEnd::None;
+    const bool takesNoTime = playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
+    if ((out_.Get() <= 0 && in <= 0) || takesNoTime) return ListEnd::None;
     const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
     return list_.items.IsBehindOut(position) ? ListEnd::List : ListEnd::None;

@@ -135,7 +135,7 @@ void IZBreaksImpl::ResortBreak(const PlayRange::Values& range) {
     std::vector<BreakList::Entry> entries = breaks_.Entries();
     for (BreakList::Entry& entry : entries) {
         entry.duration = entry.item->GetItemPlayDuration();
-        entry.hasClockTime = entry.item->StartTime().Get().type == eZST_Specified;
+        entry.hasClockTime = entry.item->HasClockTime();
     }
     const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
     breaks_.ResortBreak({.in = range.in,
