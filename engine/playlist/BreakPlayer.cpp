@@ -173,6 +173,8 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
     while (!isInterrupted && (list_.IsPlaying() || breaks.IsOver())) {
         const std::optional<BreakList::Entry> due = FindDue(owner);
         if (!due) break;
+        // News that came in the break before it wait in the item, and come first.
+        if (due->isCommand && occasion == Occasion::Chain && owner->IsInterrupted()) break;
         // A command acts on the item, not on the break before it.
         if (due->isCommand && occasion == Occasion::Chain && owner->GetActiveItem() && !breaks.IsOver()) {
             BreakToFile(owner, nullptr, SwitchMode::Onward);

@@ -679,6 +679,21 @@ TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
     EXPECT_EQ(list.Play(), "0-10 100-104 200-210 11-19");
 }
 
+// Or it would take the news for the film.
+TEST(BreaksPlay, ACommandBehindOneComesBehindNewsThatCameInIt) {
+    for (const char* command : {"skip", "seek"}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+        AddFilm(item, 0.4, 100);
+        AddCommand(item, 0.4, command, command == std::string("skip") ? "0.4" : "0.8");
+        AtPicture(list, 102, [&] {
+            const std::string news = "change_type=break " + Pictures(200, 204);
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        });
+        EXPECT_EQ(list.Play(), "0-10 100-104 200-204 20-29") << command;
+    }
+}
+
 TEST(BreaksPlay, AFilmThatIsOpenedAnewMeanwhileGoesOnWithItsNextPicture) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(10, 29));
