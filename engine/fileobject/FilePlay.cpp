@@ -473,6 +473,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         // News that have only shown the picture at their end.
         const double shown = std::abs(BeginningOf(Tree().GetPropsNode("file")) - position_);
         const bool hasJustBegun = programme_.IsInterrupted() && shown < 1.5 * FrameLength();
+        const bool waits = programme_.IsInterrupted() && arrivedIn_ != stretch_;    // for its first turn
         const double before = rate_.exchange(rate);
         const bool turned = std::signbit(before) != std::signbit(rate);
         if (turned) {
@@ -485,7 +486,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
         if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
             GoBesideLastFrame();
-        else if (turned && rate > 0 && hasJustBegun)
+        else if (turned && (waits || (rate > 0 && hasJustBegun)))
             FilePosSet(-1, 0);
         else if (std::abs(before) > kNormal && StandsInPause())
             ShowLastFrameAnew();

@@ -267,6 +267,7 @@ HRESULT ListPosition::MoveInCurrent(double time) {
 }
 
 void ListPosition::GoBehindBreak(const Item& owner) {
+    if (owner->IsInterrupted()) return;    // a position would end the news that it waits with
     const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
     if (point.isOver || FAILED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem)))) return;
     owner->ItemFilePlayStart();

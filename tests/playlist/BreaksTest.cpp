@@ -483,6 +483,23 @@ TEST(BreaksPlay, AListThatTurnsRoundInOneTellsWhereItIs) {
     EXPECT_EQ(list.Play(), "0-10 100-103 102-100 10-0");
 }
 
+TEST(BreaksPlay, NewsThatWaitBehindOneStayWhenTheListTurnsRound) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    AddFilm(item, 0.4, 100, 10);
+    std::map<int, std::function<void()>> acts;    // while this picture is shown
+    acts[105] = [&] {
+        const std::string news = "change_type=break " + Pictures(200, 204);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+        acts[103] = [&] { EXPECT_EQ(list.file->FileRateSet(1), S_OK); };
+    };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "0-10 100-105 104-103 104-109 200-204 11-19");
+}
+
 TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     for (const bool seeks : {false, true}) {
         OnePass list;
