@@ -115,6 +115,17 @@ bool BreakPlayer::GoesOnBehindLastBreak(const Item& owner) {
     return true;
 }
 
+bool BreakPlayer::GoesOnBehindPause(const Item& owner) {
+    if (owner->IsInBreak()) return EndBreak();
+    return (GetsMoreAtEnd(owner) && PlayDueBreaks(owner, Occasion::Frame)) || owner->GoesOnBehindItsEnd();
+}
+
+bool BreakPlayer::GetsMoreAtEnd(const Item& owner) const {
+    if (!owner->Breaks().HasBreakAtEnd(IsForward())) return false;
+    owner->Breaks().MarkOver(IsForward());
+    return true;
+}
+
 void BreakPlayer::RemoveWithFilm(const Item& owner) {
     AfterStep([owner, removed = owner->Breaks().RemovePlaced()] { owner->FinishRemoval(S_OK, removed); });
 }

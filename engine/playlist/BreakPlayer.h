@@ -40,6 +40,9 @@ public:
 
     // The playing break has ended: the next one of its chain follows, or its item. False: the item is over too.
     bool EndBreak();
+    // The list has paused at the item's end, or at that of its last break. True: it has got something to play since.
+    bool GoesOnBehindPause(const ItemList::Item& owner);
+    bool GetsMoreAtEnd(const ItemList::Item& owner) const;    // breaks that are left there; they are due from now on
 
     // Where the item is to begin, for a play time in seconds; below 0 at its start.
     BreakList::PlayPoint FindPlayPoint(const ItemList::Item& item, double seconds) const;

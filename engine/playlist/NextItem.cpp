@@ -93,7 +93,8 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
         // What had shown its last picture before a stop has none for a pause to hold. A live source has its next one.
         const bool hasPicture = list_.owner.Output().HasPictureOf(source) || current->NeedsItemTime();
-        const bool hasPaused = ActiveForm(current)->EndsAgain() && list_.play.HasStoodBehind(current);
+        const bool hasPaused = (ActiveForm(current)->EndsAgain() && list_.play.HasStoodBehind(current)) ||
+                               (current->IsInBreak() && list_.play.HasStayedBehind(current));
         if (isDue && hasPicture && !hasPaused) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;

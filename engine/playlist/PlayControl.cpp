@@ -333,10 +333,11 @@ void PlayControl::StopAtEnd() {
 }
 
 // The next start goes on as one in the pause would: with what follows, unless a client has moved the marks of the item
-// since it ended, or queued another target.
+// since it ended, queued another target or added a break there.
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
-    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget();
+    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget() &&
+                        !list_.breaks.GetsMoreAtEnd(held);
     if (held != current) list_.next.ReturnFromCommand();    // which has had its turn
     if (isOver) return StopAtEnd();
     ended_ = Stretch();
@@ -502,7 +503,8 @@ HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
     const bool isEntry = list_.items.IndexOf(held) >= 0;
     const Item playing = ActiveForm(held);
     const bool hasNews = playing != held && playing->IsInterrupted();    // which came for a break there
-    if (isEntry && (hasNews || (ended_.IsOf(held) && ended_.IsOver()) || held->GoesOnBehindItsEnd())) {
+    auto goesOn = [&] { return held == current ? list_.breaks.GoesOnBehindPause(held) : held->GoesOnBehindItsEnd(); };
+    if (isEntry && (hasNews || (ended_.IsOf(held) && ended_.IsOver()) || goesOn())) {
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }

@@ -89,6 +89,8 @@ public:
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     // The same, whatever has interrupted the item since: in this turn on air.
     bool HasStoodBehind(const ItemList::Item& item) const { return ended_.IsOf(item); }
+    // Only breaks that came there have played since.
+    bool HasStayedBehind(const ItemList::Item& item) const { return ended_ == Stretch(item); }
     void ForgetPendingNext() {
         if (end_ == End::Paused) end_ = End::None;
     }

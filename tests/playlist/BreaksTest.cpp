@@ -696,6 +696,34 @@ TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
     EXPECT_EQ(list.Play(), "0-10 100-104 200-210 11-19");
 }
 
+// The operator's start leads on to what came meanwhile.
+TEST(BreaksPlay, WhatAFilmGetsInThePauseAtItsEndComesBehindThat) {
+    struct {
+        bool hasBreak;    // at the end
+        bool getsBreak, getsFilm;
+        const char* runs;
+    } cases[] = {{false, true, false, "0-9 110-114 200-201"},
+                 {true, true, false, "0-9 100-104 110-114 200-201"},
+                 {true, false, true, "0-9 100-104 50-59 200-201"},
+                 {false, true, true, "0-9 110-114 50-59 200-201"}};
+    for (const auto& [hasBreak, getsBreak, getsFilm, runs] : cases) {
+        SCOPED_TRACE(runs);
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        const auto options = item.As<IZProps>();
+        options->PropsSet(u"pause_out", u"true");
+        if (hasBreak) AddFilm(item, 5, 100);
+        list.Add(LongFilm(), Pictures(200, 201));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        options->PropsSet(u"pause_out", u"false");
+        if (getsBreak) AddFilm(item, 5, 110);
+        if (getsFilm) item->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(50, 59)));
+        EXPECT_EQ(list.Play(), runs);
+        EXPECT_EQ(list.Count("pause 0.000"), 1);
+    }
+}
+
 // Or it would take the news for the film.
 TEST(BreaksPlay, ACommandBehindOneComesBehindNewsThatCameInIt) {
     for (const char* command : {"skip", "seek"}) {
