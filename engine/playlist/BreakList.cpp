@@ -193,7 +193,11 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
         if (!isKnown || entry.playPosition > playTime + kSameTime) break;
         if (!entry.isInRange) continue;
         const int64_t inBreak = std::max<int64_t>(playTime - entry.playPosition, 0);
-        if (inBreak + kSameTime < entry.Share()) return PointInBreak(entry, inBreak, forward);
+        if (inBreak + kSameTime < entry.Share()) {
+            Entry there = entry;
+            if (entry.item == playing_ && playsLate_) there.key = playingKey_;    // the item has come further
+            return PointInBreak(there, inBreak, forward);
+        }
         if (entry.isCommand && inBreak == 0) {    // it runs behind the frame there, as it does in play
             point.inItem = entry.key - range_.in;
             break;
@@ -477,7 +481,8 @@ bool BreakList::SetPlaying(Item item) {
     }
     playing_ = found->item;
     playingKey_ = found->key;
-    if (!found->hasClockTime && !found->isLate) return true;
+    playsLate_ = found->hasClockTime || found->isLate;
+    if (!playsLate_) return true;
     playingKey_ = expected_.value_or(range_.in);    // where the item is, but not behind what is still due there
     if (const Entry* next = Find(CurrentWindow(forward_), forward_))
         playingKey_ = forward_ ? std::min(playingKey_, next->key - 1) : std::max(playingKey_, next->key + 1);

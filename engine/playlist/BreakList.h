@@ -173,6 +173,7 @@ private:
     uint64_t pass_ GUARDED_BY(lock_) = 0;
     Item playing_ GUARDED_BY(lock_);
     int64_t playingKey_ GUARDED_BY(lock_) = 0;
+    bool playsLate_ GUARDED_BY(lock_) = false;    // that isn't its own place, but the item's
 };
 
 }    // namespace nolvaret

@@ -974,6 +974,20 @@ TEST(BreaksPlay, APositionInOneTakesTheItemThatWaitsIntoItsNewRange) {
     }
 }
 
+TEST(BreaksPlay, APositionInOneThatCameLateLeavesTheItemWhereItWaits) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    AddFilm(item, -0.4, 100);
+    std::map<int, std::function<void()>> acts;                                       // while this picture is shown
+    acts[13] = [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0, 0.8), S_OK); };    // its time is 0.4 by now
+    acts[101] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.52, 0), S_OK); };
+    acts[103] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.48, 0), S_OK); };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "0-13 100-101 103-102 103-104 14-19");
+}
+
 TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);
