@@ -415,7 +415,10 @@ ComPtr<IUnknown> CCoZItem::FindList() const {
 
 void CCoZItem::UpdateRange(PlayRange::Scope scope) {
     range_.CalcPlayRange(scope);
-    if (scope != PlayRange::Scope::Range) SetPositions(range_.Get().position);
+    if (scope != PlayRange::Scope::Range) {
+        SetPositions(range_.Get().position);
+        if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) ItemTimeWithBreaks(playing->Position(), true);
+    }
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
     times_->playDuration = range.duration;

@@ -500,6 +500,22 @@ TEST(BreaksPlay, NewsThatWaitBehindOneStayWhenTheListTurnsRound) {
     EXPECT_EQ(list.Play(), "0-10 100-105 104-103 104-109 200-204 11-19");
 }
 
+TEST(BreaksPlay, TheListStaysWhereItIsWhenTheFilmGetsAnotherTarget) {
+    for (const std::string type : {"next", "break", "replace"}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+        AddFilm(item, 0.4, 100);
+        AtPicture(list, 102, [&] {
+            double before = -1, after = -1;
+            EXPECT_EQ(list.file->FilePosGet(&before), S_OK);
+            EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=" + type)), S_OK);
+            EXPECT_EQ(list.file->FilePosGet(&after), S_OK);
+            EXPECT_NEAR(after, before, 1e-6) << type;
+        });
+        list.Play();
+    }
+}
+
 TEST(BreaksPlay, KeepTheirPlacesWhileNewsInterruptTheItem) {
     for (const bool seeks : {false, true}) {
         OnePass list;
