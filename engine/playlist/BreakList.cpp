@@ -119,11 +119,11 @@ HRESULT BreakList::RemoveRun(int32_t index, int32_t extraCount, std::vector<Item
     return S_OK;
 }
 
-std::vector<BreakList::Item> BreakList::RemovePlaced() {
+std::vector<BreakList::Item> BreakList::RemoveAll(bool onlyPlaced) {
     std::vector<Item> removed;
     Hold hold(lock_);
     for (Entry& entry : entries_)
-        if (!entry.hasClockTime) removed.push_back(std::exchange(entry.item, nullptr));
+        if (!onlyPlaced || !entry.hasClockTime) removed.push_back(std::exchange(entry.item, nullptr));
     std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
     Recount();
     return removed;
@@ -232,11 +232,8 @@ BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak
 
 BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
     Hold hold(lock_);
-    const auto found = std::ranges::find(entries_, playing_, &Entry::item);
-    if (!playing_ || found == entries_.end()) return {.isOver = true};
-    Entry playing = *found;
-    playing.key = playingKey_;
-    return PointInBreak(playing, 0, forward);
+    if (!playing_) return {.isOver = true};
+    return PointInBreak({.item = playing_, .key = playingKey_}, 0, forward);
 }
 
 // ---- Playing ----

@@ -67,7 +67,8 @@ public:
     // The codes of IZBreaks. The playing break stays.
     HRESULT Remove(IUnknown* identity, std::vector<Item>* removed);
     HRESULT RemoveRun(int32_t index, int32_t extraCount, std::vector<Item>* removed);
-    std::vector<Item> RemovePlaced();    // all but those with a time of day, also the playing one
+    // Also the playing one, which plays to its end. onlyPlaced: not those with a time of day.
+    std::vector<Item> RemoveAll(bool onlyPlaced);
 
     struct Range {
         int64_t in = 0, out = 0;       // what the item plays

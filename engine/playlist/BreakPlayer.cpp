@@ -127,7 +127,7 @@ bool BreakPlayer::GetsMoreAtEnd(const Item& owner) const {
 }
 
 void BreakPlayer::RemoveWithFilm(const Item& owner) {
-    AfterStep([owner, removed = owner->Breaks().RemovePlaced()] { owner->FinishRemoval(S_OK, removed); });
+    AfterStep([owner, removed = owner->Breaks().RemoveAll(true)] { owner->FinishRemoval(S_OK, removed); });
 }
 
 // From the item, or the break that plays in it, to another break; without one back to the item.

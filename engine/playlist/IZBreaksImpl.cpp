@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "formats/FrameDuration.h"
 #include "foundation/FrameRuntime.h"
@@ -169,7 +168,7 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
 }
 
 bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params, int32_t ownNumber) {
-    BreaksRemoveByIndex(0, std::numeric_limits<int32_t>::max());
+    FinishRemoval(S_OK, breaks_.RemoveAll(false));
     if (Owner().IsBreak()) return true;    // they would count, but never play
     ItemLoading loading;
     std::vector<Item> loaded;

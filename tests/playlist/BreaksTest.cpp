@@ -1004,6 +1004,21 @@ TEST(BreaksPlay, APositionInOneThatCameLateLeavesTheItemWhereItWaits) {
     EXPECT_EQ(list.Play(), "0-13 100-101 103-102 103-104 14-19");
 }
 
+TEST(BreaksPlay, ThoseOfADocumentReplaceTheOneOnAir) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    AddFilm(item, 0.4, 100);
+    AtPicture(list, 102, [&] {
+        BStr saved;
+        EXPECT_EQ(item.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+        EXPECT_EQ(item.As<IZPersist>()->PersistLoad(nullptr, saved.Get(), nullptr), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-10 100-104 0-10 100-104 11-19");    // the film begins anew
+    int32_t count = 0;
+    item.As<IZBreaks>()->BreaksGetCount(&count, nullptr);
+    EXPECT_EQ(count, 1);
+}
+
 TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);
