@@ -285,8 +285,11 @@ BreakList::Window BreakList::StartWindow(bool forward) const {
 BreakList::Window BreakList::ChainWindow(bool forward) const {
     const Window now = forward == forward_ ? CurrentWindow(forward) : Window{playingKey_, playingKey_};
     const int64_t near = range_.frame - kSameTime;    // a whole frame isn't, however many breaks share this one's time
-    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, playingKey_ + near)}
-                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, playingKey_ - near)};
+    const int64_t first = range_.in + kSameTime;      // the item's first frame lies between the breaks there and others
+    int64_t reach = forward ? playingKey_ + near : playingKey_ - near;
+    if ((playingKey_ < first) != (reach < first)) reach = first;
+    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, reach)}
+                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, reach)};
 }
 
 const BreakList::Entry* BreakList::Find(Window window, bool forward, bool isNewPass, bool withCommands) const {
