@@ -733,8 +733,8 @@ TEST(BreaksPlay, WhatAFilmGetsInThePauseAtItsEndComesBehindThat) {
         list.Add(LongFilm(), Pictures(200, 201));
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("pause 0.000");
-        options->PropsSet(u"pause_out", u"false");
-        if (getsBreak) AddFilm(item, 5, 110);
+        if (getsBreak) AddFilm(item, 5, 110);    // behind which the list doesn't pause again
+        if (getsFilm) options->PropsSet(u"pause_out", u"false");
         if (getsFilm) item->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(50, 59)));
         EXPECT_EQ(list.Play(), runs);
         EXPECT_EQ(list.Count("pause 0.000"), 1);
@@ -993,16 +993,16 @@ TEST(BreaksPlay, APositionInOneTakesTheItemThatWaitsIntoItsNewRange) {
 
 TEST(BreaksPlay, APositionInOneThatCameLateLeavesTheItemWhereItWaits) {
     OnePass list;
-    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49));
     AddFilm(item, -0.4, 100);
     std::map<int, std::function<void()>> acts;                                       // while this picture is shown
-    acts[13] = [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0, 0.8), S_OK); };    // its time is 0.4 by now
-    acts[101] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.52, 0), S_OK); };
-    acts[103] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.48, 0), S_OK); };
+    acts[33] = [&] { EXPECT_EQ(item.As<IZFile>()->FileInOutSet(0, 1.4), S_OK); };    // its time is 1 by now
+    acts[101] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 1.12, 0), S_OK); };
+    acts[103] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 1.08, 0), S_OK); };
     list.listener->onFrame = [&](const Record::Entry& frame) {
         if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
     };
-    EXPECT_EQ(list.Play(), "0-13 100-101 103-102 103-104 14-19");
+    EXPECT_EQ(list.Play(), "0-33 100-101 103-102 103-104 34");
 }
 
 TEST(BreaksPlay, ThoseOfADocumentReplaceTheOneOnAir) {
