@@ -17,12 +17,12 @@ TEST(TimedStop, CountsTheTimeOfFrames) {
     auto frame = [](int number, uint32_t flags = 0) {
         return Z_TIME{number * kFrame, (number + 1) * kFrame, {}, flags};
     };
-    EXPECT_FALSE(stop.Count(frame(0)));
+    EXPECT_FALSE(stop.Count(frame(0), 1));
     stop.Set(2);
     int frames = 0;
-    while (!stop.Count(frame(frames < 20 ? frames : 1000 + frames, frames == 20 ? eZFF_Break : 0U))) ++frames;
+    while (!stop.Count(frame(frames < 20 ? frames : 1000 + frames, frames == 20 ? eZFF_Break : 0U), 1)) ++frames;
     EXPECT_EQ(frames + 1, 50);    // the background's loop in between costs nothing
-    EXPECT_FALSE(stop.Count(frame(0)));
+    EXPECT_FALSE(stop.Count(frame(0), 1));
 }
 
 class Playlist : public testing::Test {
