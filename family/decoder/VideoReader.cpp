@@ -52,7 +52,6 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     avcodec_flush_buffers(codec_.get());
     sent_.clear();
     forNextDecoder_.clear();
-    afterLoss_.reset();
     lastTime_ = givenUpTo_ = kNoTime;
     threads_->NoteSeek();
     showFrom_ = showFrom;
@@ -76,10 +75,6 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         }
         if (error == AVERROR_EOF && !forNextDecoder_.empty()) {
             ExchangeDecoder();
-            continue;
-        }
-        if (error == AVERROR_EOF && afterLoss_) {
-            BeginAfterLoss();
             continue;
         }
         if (error == AVERROR_EOF && key_ == Key::GivenOut) {
@@ -133,23 +128,22 @@ ReadStatus VideoReader::Feed(int64_t until) {
             return ReadStatus::Ok;
         }
     }
-    if (packet.isAfterLoss) {
-        afterLoss_ = std::move(packet);
-        avcodec_send_packet(codec_.get(), nullptr);    // it still gives out what it holds
-    } else if (keysOnly_) {
+    // A stream that renews its image part by part goes on from the old one.
+    if (packet.isAfterLoss && ReadHead(*packet.packet, *info_->streams[streamIndex_].codec).refresh == 0)
+        ForgetPictures();
+    if (keysOnly_)
         Send(packet);
-    } else {
+    else
         SendOrGrow(std::move(packet));
-    }
     return ReadStatus::Ok;
 }
 
-// As at an opening: else the decoder takes pictures from before the loss for those that are missing.
-void VideoReader::BeginAfterLoss() {
+// As at an opening: else the decoder takes pictures from before the loss for those that are missing. The last one that
+// it still holds may be torn.
+void VideoReader::ForgetPictures() {
     avcodec_flush_buffers(codec_.get());
     sent_.clear();
     firstKey_ = kNoTime;
-    SendOrGrow(*std::exchange(afterLoss_, std::nullopt));
 }
 
 void VideoReader::SendOrGrow(MediaPacket packet) {

@@ -29,7 +29,7 @@ public:
 
 private:
     ReadStatus Feed(int64_t until);
-    void BeginAfterLoss();
+    void ForgetPictures();
     void Send(const MediaPacket& packet);
     void SendOrGrow(MediaPacket packet);
     void ExchangeDecoder();
@@ -44,7 +44,6 @@ private:
     CodecPtr codec_;
     std::deque<MediaPacket> sent_;              // since the seek or loss, while the decoder may be exchanged back there
     std::deque<MediaPacket> forNextDecoder_;    // they wait while the old one gives out its last pictures
-    std::optional<MediaPacket> afterLoss_;      // the same, until the decoder has forgotten what was before
     int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
     int64_t frameDuration_ = 0;                           // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;
