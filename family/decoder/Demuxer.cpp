@@ -602,7 +602,7 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     const int64_t time = DecodeTime(*packet, stream.timeBase);
     if (!isNetwork_ || stream.codec->codec_type != AVMEDIA_TYPE_VIDEO || time == kNoTime)
         return Put(std::move(packet), streamIndex);
-    for (auto& [whole, isAfterLoss] : queues_[streamIndex].losses.Pass(std::move(packet), time, stream.FrameDuration()))
+    for (auto& [whole, isAfterLoss] : queues_[streamIndex].losses.Pass(std::move(packet), time, stream))
         Put(std::move(whole), streamIndex, isAfterLoss);
 }
 

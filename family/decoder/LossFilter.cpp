@@ -11,13 +11,15 @@ constexpr int kMaxWithoutKey = 300;                   // streams without key fra
 
 }    // namespace
 
-// FFmpeg marks the last picture before the one that was cut off.
-std::vector<LossFilter::Whole> LossFilter::Pass(PacketPtr packet, int64_t time, int64_t picture) {
+// FFmpeg marks the last picture before the one that was cut off. It counts the packets of a transport stream only up to
+// 16, and so misses some losses.
+std::vector<LossFilter::Whole> LossFilter::Pass(PacketPtr packet, int64_t time, const MediaStream& stream) {
     std::vector<Whole> whole;
-    const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestConcealed, 3 * picture);
+    const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestConcealed, 3 * stream.FrameDuration());
+    const bool isInRow = IsInRow(*packet, stream);
     last_ = time;
     PacketPtr before = std::move(doubtful_);
-    if (isFar && (before || wasMarked_)) {
+    if (isFar && (before || wasMarked_ || !isInRow)) {
         awaitsKey_ = true;
         leftOut_ = 0;
     } else if (before) {
@@ -36,6 +38,12 @@ std::vector<LossFilter::Whole> LossFilter::Pass(PacketPtr packet, int64_t time, 
     else
         whole.push_back({std::move(packet), isAfterLoss});
     return whole;
+}
+
+// Also where it isn't known: encoders of slides send none for long.
+bool LossFilter::IsInRow(const AVPacket& packet, const MediaStream& stream) {
+    const std::optional<PictureNumber> before = std::exchange(number_, ReadNumber(packet, *stream.codec));
+    return !before || !number_ || number_->isFresh || number_->own == before->next;
 }
 
 }    // namespace nolvaret

@@ -9,6 +9,8 @@ namespace nolvaret {
 namespace {
 
 constexpr std::string_view kStartCode("\0\0\1", 3);
+// What a unit is, and a mark in the same byte.
+constexpr int kSlice = 1, kIdrSlice = 5, kMessages = 6, kSequenceSet = 7, kPictureSet = 8, kReference = 0x60;
 
 // Without the bytes that keep start codes out of the data.
 std::string Unescape(std::string_view unit) {
@@ -18,20 +20,29 @@ std::string Unescape(std::string_view unit) {
     return plain += unit;
 }
 
-// A number that has as many bits behind its first 1 as zeros before it.
-int ReadNumber(std::string_view data) {
-    constexpr int kMostBits = 16;
-    size_t at = 0;
-    const auto next = [&] {
-        const int bit = at / 8 < data.size() ? data[at / 8] >> (7 - at % 8) & 1 : 1;
-        ++at;
-        return bit;
-    };
-    int bits = 0, number = 1;
-    while (bits < kMostBits && next() == 0) ++bits;
-    for (int i = 0; i < bits; ++i) number = number << 1 | next();
-    return number - 1;
-}
+// Behind the end of the data there are only ones.
+class Bits {
+public:
+    explicit Bits(std::string data) : data_(std::move(data)) {}
+
+    int Take(int bits) {
+        int number = 0;
+        for (; bits > 0; --bits, ++at_)
+            number = number << 1 | (at_ / 8 < data_.size() ? data_[at_ / 8] >> (7 - at_ % 8) & 1 : 1);
+        return number;
+    }
+    // A number that has as many bits behind its first 1 as zeros before it.
+    int TakeNumber() {
+        constexpr int kMostBits = 16;
+        int bits = 0;
+        while (bits < kMostBits && Take(1) == 0) ++bits;
+        return (1 << bits | Take(bits)) - 1;
+    }
+
+private:
+    const std::string data_;
+    size_t at_ = 0;
+};
 
 // 0 when none of the messages is a recovery point.
 int ReadRefresh(std::string_view messages) {
@@ -44,17 +55,56 @@ int ReadRefresh(std::string_view messages) {
     };
     while (messages.size() > 2) {
         const size_t type = readSum(), size = readSum();
-        if (type == kRecoveryPoint) return ReadNumber(messages.substr(0, size));
+        if (type == kRecoveryPoint) return Bits(std::string(messages.substr(0, size))).TakeNumber();
         messages.remove_prefix(std::min(size, messages.size()));
     }
     return 0;
+}
+
+// How a stream counts its reference pictures.
+struct Counting {
+    int bits = 0;    // of the number; 0: not known
+    bool hasPlanes = false;
+};
+
+void PassScaling(Bits& bits, int values) {
+    for (int last = 8; values > 0 && last > 0; --values) {
+        const int step = bits.TakeNumber();
+        const int next = (last + (step % 2 ? (step + 1) / 2 : -step / 2) + 256) % 256;
+        if (next == 0) return;
+        last = next;
+    }
+}
+
+Counting ReadCounting(std::string_view sets) {
+    size_t at = sets.find(kStartCode);
+    while (at != sets.npos && at + 4 < sets.size() && (sets[at + 3] & 31) != kSequenceSet)
+        at = sets.find(kStartCode, at + 3);
+    if (at == sets.npos || at + 4 >= sets.size()) return {};
+    Counting counting;
+    Bits bits(Unescape(sets.substr(at + 4)));
+    const int profile = bits.Take(8);
+    bits.Take(16);
+    bits.TakeNumber();
+    if (profile != 66 && profile != 77 && profile != 88) {    // Baseline, Main, Extended
+        constexpr int kFullColour = 3;
+        const int colour = bits.TakeNumber();
+        counting.hasPlanes = colour == kFullColour && bits.Take(1);
+        bits.TakeNumber();
+        bits.TakeNumber();
+        bits.Take(1);
+        const int matrices = bits.Take(1) ? (colour == kFullColour ? 12 : 8) : 0;
+        for (int i = 0; i < matrices; ++i)
+            if (bits.Take(1)) PassScaling(bits, i < 6 ? 16 : 64);
+    }
+    counting.bits = bits.TakeNumber() + 4;
+    return counting;
 }
 
 }    // namespace
 
 // Its units have their length before them, or a start code.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
-    constexpr int kSlice = 1, kIdrSlice = 5, kMessages = 6, kSequenceSet = 7, kPictureSet = 8, kReference = 0x60;
     PacketHead head;
     if (codec.codec_id != AV_CODEC_ID_H264) return head;
     const size_t lengthBytes = codec.extradata_size > 4 && codec.extradata[0] == 1 ? (codec.extradata[4] & 3) + 1 : 0;
@@ -68,12 +118,30 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
         head.hasPictureSet |= type == kPictureSet;
         head.isIdr = type == kIdrSlice;
         head.isReference = packet.data[at] & kReference;
-        if (type >= kSlice && type <= kIdrSlice) break;
+        if (type >= kSlice && type <= kIdrSlice) {
+            head.slice = at + 1;
+            break;
+        }
         if (type != kMessages) continue;
         const size_t end = lengthBytes > 0 ? at + length : bytes.find(kStartCode, at);
         head.refresh = std::max(head.refresh, ReadRefresh(Unescape(bytes.substr(at + 1, end - at - 1))));
     }
     return head;
+}
+
+std::optional<PictureNumber> ReadNumber(const AVPacket& packet, const AVCodecParameters& codec) {
+    const PacketHead head = ReadHead(packet, codec);
+    if (head.slice == 0 || codec.extradata_size <= 0) return {};
+    const Counting counting =
+        ReadCounting({reinterpret_cast<const char*>(codec.extradata), size_t(codec.extradata_size)});
+    if (counting.bits == 0) return {};
+    constexpr size_t kMost = 32;    // bytes before the number's end
+    const std::string_view bytes(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
+    Bits bits(Unescape(bytes.substr(head.slice, kMost)));
+    for (int i = 0; i < 3; ++i) bits.TakeNumber();    // where it begins, its kind, its picture set
+    if (counting.hasPlanes) bits.Take(2);
+    const int number = bits.Take(counting.bits);
+    return PictureNumber{head.isIdr, number, head.isReference ? (number + 1) % (1 << counting.bits) : number};
 }
 
 }    // namespace nolvaret

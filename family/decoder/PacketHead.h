@@ -1,5 +1,7 @@
 // What an H.264 packet tells before its picture, for where decoding may begin.
 #pragma once
+#include <optional>
+
 #include "family/decoder/FFmpeg.h"
 
 namespace nolvaret {
@@ -10,9 +12,18 @@ struct PacketHead {
     // A film without key frames renews its image part by part. What begins here is whole with the reference picture so
     // many behind this one.
     int refresh = 0;
+    size_t slice = 0;    // where the data of its first one begins; 0: there is none
 };
 
 // Other codecs tell nothing.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
+
+// H.264 counts its reference pictures, so that a decoder sees when some are missing.
+struct PictureNumber {
+    bool isFresh;     // it refers to none before it, and the count begins anew
+    int own, next;    // the next picture in a row has that one
+};
+// Empty: it isn't told.
+std::optional<PictureNumber> ReadNumber(const AVPacket& packet, const AVCodecParameters& codec);
 
 }    // namespace nolvaret

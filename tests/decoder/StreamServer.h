@@ -25,14 +25,18 @@ inline sockaddr_in Local(int port) {
 
 inline constexpr int kPictures = 0x100, kSound = 0x101;    // as ffmpeg numbers them
 
+// Of the packet that begins there.
+inline int IdOf(const std::string& film, size_t at) {
+    return (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
+}
+
 // The film without the packets of one stream between two shares of it: the tables name it all the same.
 inline std::string Without(int id, const std::string& film, double from, double to) {
     constexpr size_t kPacket = 188;
     std::string rest;
     for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
-        const int packetId = (film[at + 1] & 0x1F) << 8 | static_cast<uint8_t>(film[at + 2]);
         const double share = double(at) / double(film.size());
-        if (packetId != id || share < from || share >= to) rest.append(film, at, kPacket);
+        if (IdOf(film, at) != id || share < from || share >= to) rest.append(film, at, kPacket);
     }
     return rest;
 }

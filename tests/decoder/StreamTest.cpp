@@ -262,16 +262,23 @@ TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
     const struct {
         std::string name, video;
         double share;
+        bool isCounted = true;    // else the count of the lost packets, which has four bits, happens to go on
     } cases[] = {{"closed", closed, 0.05},
                  {"closed", closed, 0.25},
+                 {"closed", closed, 0.25, false},
                  {"open", open, 0.25},
                  {"mpeg2", "-c:v mpeg2video -g 25 -bf 2 -b:v 2M", 0.25}};
-    for (const auto& [name, video, share] : cases) {
+    for (const auto& [name, video, share, isCounted] : cases) {
         SCOPED_TRACE(name + " " + std::to_string(share));
         const std::string film = ReadWholeFile(MakeClip({.name = name + ".ts", .frames = 200, .video = video}));
         const size_t packets = film.size() / 188;
+        size_t begin = packets / 4, end = begin + static_cast<size_t>(share * double(packets));
+        const auto isPicture = [&](size_t packet) { return IdOf(film, 188 * packet) == kPictures; };
+        const auto count = [&](size_t packet) { return film[188 * packet + 3] & 15; };
+        while (!isPicture(begin - 1)) --begin;
+        while (!isCounted && !(isPicture(end) && count(end) == (count(begin - 1) + 1) % 16)) ++end;
         std::string rest = film;
-        rest.erase(188 * (packets / 4), 188 * static_cast<size_t>(share * double(packets)));
+        rest.erase(188 * begin, 188 * (end - begin));
         Server server(rest);
         Player player(server.Url());
         ASSERT_EQ(player.opened, S_OK);
@@ -397,6 +404,7 @@ TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
             player.file->FilePlayStop(0);
             return S_OK;
         };
+        while (std::stod(player.Get(u"info::buffer_video")) < 2) std::this_thread::yield();
         if (state == OffAir) {
             player.file->FilePlayStart();
         } else {
