@@ -1,6 +1,11 @@
 #include "exchange/LentSender.h"
 
+#include <nolvaret/BStr.h>
+
+#include <atomic>
+
 #include "exchange/ExchangeInterfaces.h"
+#include "foundation/TextTools.h"
 #include "platform/com/Weak.h"
 
 namespace nolvaret {
@@ -13,7 +18,8 @@ public:
     LentSender(IUnknown* sender, ComPtr<IZLink_I> link)
         : link_(std::move(link)),
           sender_(QueryFor<IZSender_I>(sender).Get()),
-          source_(QueryFor<IZSource>(sender).Get()) {}
+          source_(QueryFor<IZSource>(sender).Get()),
+          name_(PresentName()) {}
 
     // ---- IZSender_I ----
     HRESULT SenderChannelAdd_I(IUnknown* receiver, const char16_t* channel, const char16_t* params,
@@ -45,13 +51,25 @@ public:
         return Ask(source_, &IZSource::SourceFrameGet, maxWait, frame, flags);
     }
     HRESULT SourceFrameGetEx(int64_t* reader, int64_t maxWait, IZFrame** frame, int32_t flags) override {
-        return Ask(source_, &IZSource::SourceFrameGetEx, reader, maxWait, frame, flags);
+        if (hasEnded_ && flags != eFGT_Remove && !HasItsName_I()) return Z_E_END_OF_MEDIA;
+        const HRESULT hr = Ask(source_, &IZSource::SourceFrameGetEx, reader, maxWait, frame, flags);
+        if (hr == Z_E_END_OF_MEDIA) hasEnded_ = true;
+        return hr;
     }
 
     IZLink_I* Sender_I() override { return link_.Get(); }
     int64_t Unanswered_I() override { return 0; }
+    bool HasItsName_I() override {
+        const std::string now = PresentName();
+        return now.empty() || EqualNoCase(now, name_);
+    }
 
 private:
+    std::string PresentName() {    // none while it is closed
+        BStr name;
+        SenderNameGet_I(name.Put());
+        return name.Utf8();
+    }
     template <class Interface, class... Arguments>
     HRESULT Ask(Interface* target, HRESULT (Interface::*method)(Arguments...), Arguments... arguments) {
         const Borrowed sender(link_.Get());
@@ -62,6 +80,8 @@ private:
     const ComPtr<IZLink_I> link_;
     IZSender_I* const sender_;    // these two only while it is borrowed
     IZSource* const source_;
+    const std::string name_;
+    std::atomic<bool> hasEnded_{false};    // once: it may have begun anew under another name
 };
 
 }    // namespace

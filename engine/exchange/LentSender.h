@@ -9,13 +9,15 @@ struct IZStandIn_I : IUnknown {
     virtual IZLink_I* Sender_I() = 0;    // lent; null for one of another program
     // How long that program has left a reader without any answer, also that there is no frame yet. 100 ns.
     virtual int64_t Unanswered_I() = 0;
+    // Whether it still has the name by which it was found.
+    virtual bool HasItsName_I() = 0;
 };
 
 namespace nolvaret {
 
-// Stands in for the sender without keeping it alive: that is its client's affair. Once it has gone, its stream is at
-// its end (Z_E_END_OF_MEDIA). Null for a stand-in, and for an object that gives no link and can only be held by
-// reference.
+// Stands in for the sender without keeping it alive: that is its client's affair. Once it has gone, or begins
+// anew under another name, its stream is at its end (Z_E_END_OF_MEDIA). Null for a stand-in, and for an object that
+// gives no link and can only be held by reference.
 ComPtr<IUnknown> LendSender(IUnknown* sender);
 
 // Whether `lent` stands in for that sender.

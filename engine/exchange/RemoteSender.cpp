@@ -110,6 +110,7 @@ public:
         const Clock::time_point since = unansweredSince_;
         return since == Clock::time_point() ? 0 : std::chrono::nanoseconds(Clock::now() - since).count() / 100;
     }
+    bool HasItsName_I() override { return true; }    // its gate ends with the name
 
     // ---- IZObject, IZProps ----
     HRESULT ObjectNameGet(BSTR* name) override { return SenderNameGet_I(name); }

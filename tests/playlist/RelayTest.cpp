@@ -269,29 +269,36 @@ TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
 }
 
 TEST(PlaylistRelay, GoesOnBehindAPauseWithAnotherListOfThatName) {
-    for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
-        SCOPED_TRACE(params);
-        TestList first, second;
-        for (TestList* cam : {&first, &second}) {
-            cam->Set("rate_control", "3");
-            cam->object->ObjectNameSet(u"studio that is replaced");
-            cam->Add(LongFilm(), cam == &first ? Pictures(0, 49) : Pictures(100, 149));
+    for (const bool firstIsRenamed : {false, true}) {
+        for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
+            SCOPED_TRACE(testing::Message() << params << (firstIsRenamed ? ", the first one runs on" : ""));
+            TestList first, second;
+            for (TestList* cam : {&first, &second}) {
+                cam->Set("rate_control", "3");
+                cam->object->ObjectNameSet(u"studio that is replaced");
+                cam->Add(LongFilm(), cam == &first ? Pictures(0, 49) : Pictures(100, 149));
+            }
+            ASSERT_EQ(first.Start(), S_OK);
+            OnePass list;
+            list.Set("rate_control", "1");
+            list.Add("nr" + AddressOf(first), std::string(params));
+            list.Add(LongFilm(), Pictures(200, 204));
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(5);
+            ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+            first.Close();
+            if (firstIsRenamed) {
+                first.object->ObjectNameSet(u"studio elsewhere");
+                ASSERT_EQ(first.Start(), S_OK);
+                first.record.WaitForFrames(first.record.Frames().size() + 5);
+            }
+            ASSERT_EQ(second.Start(), S_OK);
+            second.record.WaitForFrames(1);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Runs(), testing::MatchesRegex(".* 1[0-9]+-1[0-9]+ 200-204"));
         }
-        ASSERT_EQ(first.Start(), S_OK);
-        OnePass list;
-        list.Set("rate_control", "1");
-        list.Add("nr" + AddressOf(first), std::string(params));
-        list.Add(LongFilm(), Pictures(200, 204));
-        ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitForFrames(5);
-        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
-        list.record.WaitForFrames(list.record.Frames().size() + 10);
-        first.Close();
-        ASSERT_EQ(second.Start(), S_OK);
-        second.record.WaitForFrames(1);
-        ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Runs(), testing::MatchesRegex(".* 1[0-9]+-1[0-9]+ 200-204"));
     }
 }
 
