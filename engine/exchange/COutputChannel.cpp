@@ -4,6 +4,7 @@
 
 #include "foundation/FrameFlags.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/Passage.h"
 #include "platform/system/ComCall.h"
 #include "proptree/XmlReader.h"
 #include "proptree/XmlWriter.h"
@@ -14,6 +15,11 @@ struct COutputChannel::Post {
     explicit Post(std::u16string_view id, std::shared_ptr<Answers> answers) : id(id), answers(std::move(answers)) {}
 
     void Deliver();
+    void GiveUp() {
+        Answers::Round unanswered;    // goes with the lock free
+        Hold hold(answers->lock_);
+        std::swap(unanswered, round);
+    }
 
     const std::u16string id;
     const std::shared_ptr<Answers> answers;    // its lock guards all that follows
@@ -41,6 +47,11 @@ void COutputChannel::Post::Deliver() {
         std::swap(what, frame);
         std::swap(from, sender);
     }
+    struct Held final : Passage {    // by a pause, which may last
+        explicit Held(Post& post) : post(post) {}
+        void OnHeld() override { post.GiveUp(); }
+        Post& post;
+    } passed(*this);
     // An answer must come in any case: the sender waits for it.
     HRESULT hr =
         to ? ComCall([&] { return to->ReceiverPutFrame_I(id.c_str(), from.Get(), what.Get()); }) : E_NOINTERFACE;
@@ -55,11 +66,12 @@ void COutputChannel::Post::Deliver() {
     if ((hr == S_OK || hr == EXCHANGE_S_NO_AUDIO) && answeredBy == receiver) unstarted &= ~media;
 }
 
-Answers::Round Answers::Begin() {
+Answers::Round Answers::Begin(std::chrono::nanoseconds patience) {
     uint64_t number;
     {
         Hold hold(lock_);
         isOpen_ = true;
+        latest_ = std::chrono::steady_clock::now() + patience;
         number = ++round_;
     }
     // With the lock free: a round for which there is no memory ends here.
@@ -73,7 +85,8 @@ Answers::Round Answers::Begin() {
 
 bool Answers::WaitAll() {
     Hold hold(lock_);
-    while (isOpen_ && !stopped_ && !IsDeliveryRecalled()) arrived_.wait(hold);
+    while (isOpen_ && !stopped_ && !IsDeliveryRecalled())
+        if (arrived_.wait_until(hold, latest_) == std::cv_status::timeout) return true;
     return !isOpen_;
 }
 
@@ -131,11 +144,7 @@ ComPtr<IZReceiver_I> COutputChannel::SetReceiver(IZReceiver_I* receiver,
     return next;
 }
 
-void COutputChannel::GiveUp() {
-    Answers::Round unanswered;    // goes with the lock free
-    Hold hold(post_->answers->lock_);
-    std::swap(unanswered, post_->round);
-}
+void COutputChannel::GiveUp() { post_->GiveUp(); }
 
 ComPtr<IZReceiver_I> COutputChannel::Receiver() const {
     Hold hold(post_->answers->lock_);
@@ -160,7 +169,10 @@ uint32_t COutputChannel::Unstarted() const {
 HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media, Answers::Round round) {
     {
         Hold hold(post_->answers->lock_);
-        if (post_->busy) return E_UNEXPECTED;
+        if (post_->busy) {
+            post_->result = EXCHANGE_S_OFF_AIR;
+            return E_UNEXPECTED;
+        }
         if (!post_->receiver) return E_NOINTERFACE;
         post_->frame = frame;
         post_->sender = sender;
@@ -184,7 +196,7 @@ HRESULT COutputChannel::Start(IUnknown* sender, IZFFrame_I* frame, uint32_t medi
 
 HRESULT COutputChannel::Answer(ComPtr<IZReceiver_I>* receiver) {
     Hold hold(post_->answers->lock_);
-    if (post_->busy) return E_ABORT;
+    if (post_->busy) return post_->result = EXCHANGE_S_OFF_AIR;
     std::swap(*receiver, post_->answeredBy);
     return post_->result;
 }

@@ -1,5 +1,6 @@
 // One receiver of a sender, with a thread of its own.
 #pragma once
+#include <chrono>
 #include <condition_variable>
 #include <memory>
 #include <string>
@@ -18,8 +19,10 @@ public:
     // A frame on its way: every channel that has it holds this, and answers by letting go. So no answer can be lost,
     // whatever becomes of the channel. Let go with the lock free.
     using Round = std::shared_ptr<void>;
-    Round Begin();
-    bool WaitAll();    // until all have answered; false: a stop came first, or the frame isn't wanted any more
+    Round Begin(std::chrono::nanoseconds patience = std::chrono::hours(1));
+    // Until all have answered, or the patience with them is over; false: a stop came first, or the frame isn't wanted
+    // any more.
+    bool WaitAll();
     void Stop();
     void Start();    // forgets the answers that are missing since the stop
     void Wake();     // a WaitAll for a recalled frame gives up
@@ -30,6 +33,7 @@ private:
     std::condition_variable_any arrived_;
     uint64_t round_ GUARDED_BY(lock_) = 0;
     bool isOpen_ GUARDED_BY(lock_) = false;    // somebody holds it
+    std::chrono::steady_clock::time_point latest_ GUARDED_BY(lock_);
     bool stopped_ GUARDED_BY(lock_) = false;
 };
 
@@ -58,7 +62,7 @@ public:
     ComPtr<IZReceiver_I> Receiver() const;
     std::shared_ptr<const Options> GetOptions() const;
 
-    bool IsOffAir() const;    // the receiver's last answer
+    bool IsOffAir() const;    // the receiver's last answer, also while it keeps a frame for which nobody waits any more
 
     static constexpr uint32_t kVideo = 1, kAudio = 2;    // media of a frame
     // Those that the receiver has not yet been given with success.
@@ -67,7 +71,7 @@ public:
     // Hands the frame to the channel's thread, which gives it to the receiver. One at a time: E_UNEXPECTED while the
     // receiver is still busy, E_NOINTERFACE without one.
     HRESULT Start(IUnknown* sender, IZFFrame_I* frame, uint32_t media, Answers::Round round);
-    // What the receiver answered, and who that was; E_ABORT when it hasn't yet.
+    // What the receiver answered, and who that was; when it hasn't yet, it counts as off air.
     HRESULT Answer(ComPtr<IZReceiver_I>* receiver);
 
 private:

@@ -1,6 +1,7 @@
 #include "exchange/CPullImpl.h"
 
 #include "foundation/FrameFlags.h"
+#include "packer/Passage.h"
 
 namespace nolvaret {
 namespace {
@@ -26,6 +27,18 @@ struct Reader {
 
     ComPtr<IZSource> source;
     int64_t id = 0;
+};
+
+// On its way to the owner's receiver a pause may hold the frame: then the source goes on without us.
+struct Held final : Passage {
+    Held(Reader& reader, int32_t flags) : reader(reader), flags(flags) {}
+    void OnHeld() override {
+        if (reader.source.As<IZSender_I>())    // a client's own source may not know this flag
+            reader.source->SourceFrameGetEx(&reader.id, 0, nullptr, flags | kTakesNone);
+    }
+
+    Reader& reader;
+    const int32_t flags;
 };
 
 }    // namespace
@@ -152,7 +165,10 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         }
         ended = false;
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
-        hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
+        {
+            const Held passed(*reader, link.readerFlags);
+            hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
+        }
         heard = std::chrono::steady_clock::now();
         asksAgain |= heard - now >= kLongPut;
         if (hr == S_OK) mayLookAtTurn = false;

@@ -11,12 +11,14 @@ inline constexpr GUID IID_ForeignSourceB = Guid("CD799A77-3FD4-4237-92D4-D187B58
 
 // Of a get, besides eFrameGetFlags: the object waits for this reader while it has no pace of its own, and only then.
 inline constexpr int32_t kFollowsPace = 0x40;
+// Of a get without a frame: such a reader takes none for now, as in a pause, and the object goes on without it.
+inline constexpr int32_t kTakesNone = 0x80;
 // "PACE": the data of a frame that was pulled. 0: its object has no pace of its own.
 inline constexpr uint32_t kPaceTag = 0x45434150;
 // The same: it has one, and stands until the reader asks for another frame, and not only looks whether there is one.
 inline constexpr int64_t kStandsForTurn = 2;
-// "CLCK", not 0: while no reader sets the pace of that object the clock does. So a reader off air takes its frames by
-// the clock, or it would be the one that does.
+// "CLCK", not 0: the object has no pace of its own, and while no reader sets it the clock does. So a reader off air
+// takes its frames by the clock, or it would be the one that does.
 inline constexpr uint32_t kClockTag = 0x4B434C43;
 
 struct IZSender_I : IUnknown {

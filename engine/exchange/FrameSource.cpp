@@ -43,7 +43,6 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     ReaderQueue::Taken taken;
     ZClock clock;
     int64_t waited, sincePut, pace;
-    bool hasClock;
     {
         Hold hold(lock_);
         int64_t& number = reader ? *reader : defaultReader_;
@@ -57,14 +56,20 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
             }
             TellPlayers();
         }
-        if (!frame) return S_OK;
-        if (queue->turn == Turn::HasFirst && queue->IsEmpty() && request.maxWait != 0) SetTurn(*queue, Turn::OnAir);
+        if (!frame) {
+            if (request.flags & kTakesNone) {
+                queue->waitedInVain = true;
+                room_.notify_all();
+            }
+            return S_OK;
+        }
+        if (queue->turn != Turn::New && queue->IsEmpty())
+            SetTurn(*queue, request.maxWait != 0 ? Turn::OnAir : Turn::HasFirst);
         if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
         taken = queue->Take(request.flags & eFGT_FlushBuffers);
         waited = clock.GetTime();
         sincePut = sincePut_.GetTime();
         pace = first_ ? kStandsForTurn : hasPace_;
-        hasClock = hasClock_;
         room_.notify_all();
     }
     if (HRESULT hr = CloneFrame(taken.frame.Get(), frame->Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -77,7 +82,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
     (*frame)->ZFDataSet(DataTag("AFPT"), 0, sincePut);
     (*frame)->ZFDataSet(DataTag("WAIT"), 0, waited);
     (*frame)->ZFDataSet(kPaceTag, 0, pace);
-    (*frame)->ZFDataSet(kClockTag, 0, hasClock);
+    (*frame)->ZFDataSet(kClockTag, 0, !pace);
     return S_OK;
 }
 
@@ -95,8 +100,7 @@ void FrameSource::TellPlayers() {
 }
 
 void FrameSource::SetTurn(ReaderQueue& queue, Turn turn) {
-    queue.turn = turn;
-    if (queue.followsPace) TellPlayers();
+    if (std::exchange(queue.turn, turn) != turn && queue.followsPace) TellPlayers();
 }
 
 bool FrameSource::HasPlayerOnAir() const {
@@ -155,10 +159,8 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
         aborted_ = ended_ = false;
     else if (aborted_ || ended_)
         return EXCHANGE_E_CLOSED;
-    const bool stands = wait == Wait::ForPlayer && !HasPlayerOnAir() && !(pushes && pushes());
     hasPace_ = hasPace;
-    lost.push_back(std::exchange(first_, stands ? frame : nullptr));
-    hasClock_ = wait == Wait::ForReceiver;
+    lost.push_back(std::exchange(first_, wait == Wait::ForPlayer ? frame : nullptr));
     WaitForReaders(hold, time, wait, pushes);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
@@ -171,6 +173,11 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
     }
     frames_.notify_all();
     return S_OK;
+}
+
+bool FrameSource::HasPlayers() {
+    Hold hold(lock_);
+    return std::ranges::any_of(readers_, [](const auto& reader) { return reader.second->followsPace; });
 }
 
 bool FrameSource::IsPaced() {
@@ -200,7 +207,7 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
         auto until = std::chrono::steady_clock::now() + ToDuration(std::max<int64_t>(span, 0));
         auto isFull = [this](int64_t number) REQUIRES(lock_) {
             auto reader = readers_.find(number);
-            return reader != readers_.end() && reader->second->IsFull();
+            return reader != readers_.end() && reader->second->IsFull() && HoldsBack(*reader->second);
         };
         while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull)) {
             if (room_.wait_until(hold, until) != std::cv_status::timeout) continue;
@@ -210,17 +217,25 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
         }
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
         auto mayGoOut = [&]() REQUIRES(lock_) {
-            return !readers_.empty() || (hasClock_ && (hasBegun_ || (pushes && pushes())));
+            return !readers_.empty() || (wait == Wait::ForReceiver && (hasBegun_ || (pushes && pushes())));
         };
         while (!(hasBegun_ = mayGoOut()) && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
             room_.wait(hold);
     }
 }
 
+// What follows has a first frame of its own, for which the object waits again.
+void FrameSource::ForgetFirst() {
+    for (auto& [number, queue] : readers_)
+        if (queue->turn == Turn::HasFirst) queue->turn = Turn::New;
+    TellPlayers();
+}
+
 void FrameSource::Flush() {
     ReaderQueue::Frame first;    // released after the lock
     Hold hold(lock_);
     std::swap(first, first_);
+    ForgetFirst();
     aborted_ = true;
     ended_ = false;
     frames_.notify_all();
@@ -231,6 +246,7 @@ void FrameSource::End() {
     Hold hold(lock_);
     ended_ = true;
     for (auto& [number, queue] : readers_) queue->PutEnd();
+    ForgetFirst();
     frames_.notify_all();
     room_.notify_all();
 }

@@ -40,10 +40,11 @@ public:
     };
     // Gives the frame to every reader, and tells it whether the object has a pace of its own. S_FALSE: there is none;
     // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
-    // `pushes` tells, under our lock, whether frames are pushed to somebody too.
+    // `pushes` tells, under our lock, whether frames are pushed to somebody too, or needn't wait any more.
     HRESULT Put(IUnknown* frame, Wait wait, bool hasPace = true, const std::function<bool()>& pushes = {});
     // Whether there is a reader that the last Put has waited for, or would have.
     bool IsPaced();
+    bool HasPlayers();
     void Flush();                 // readers get what is queued, then E_ABORT
     void End();                   // the same with Z_E_END_OF_MEDIA
     void SetOver(bool isOver);    // then readers that play the object are at its end: see Sender::SetOver
@@ -58,13 +59,13 @@ private:
 
     bool Serves(const ReaderQueue& queue) const REQUIRES(lock_) { return !isOver_ || !queue.followsPace; }
     bool HoldsBack(const ReaderQueue& queue) const REQUIRES(lock_) {
-        // A list that pauses takes none for long, and the clock goes on without it.
-        const bool isLed = !hasPace_ && !(hasClock_ && queue.waitedInVain);
-        return Serves(queue) && (queue.followsPace ? isLed : queue.sync);
+        // A list that pauses takes none for long: others set the pace meanwhile, or the clock.
+        return Serves(queue) && (queue.followsPace ? !hasPace_ && !queue.waitedInVain : queue.sync);
     }
     void TellPlayers() REQUIRES(lock_);
     void SetTurn(ReaderQueue& queue, Turn turn) REQUIRES(lock_);
     bool HasPlayerOnAir() const REQUIRES(lock_);
+    void ForgetFirst() REQUIRES(lock_);
     std::shared_ptr<ReaderQueue> FindOrAdd(int64_t* reader, const Request& request) REQUIRES(lock_);
     HRESULT WaitForFrame(Hold& hold, int64_t reader, const std::shared_ptr<ReaderQueue>& queue, int64_t maxWait)
         REQUIRES(lock_);
@@ -82,8 +83,7 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
     bool isOver_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
-    bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put
-    bool hasClock_ GUARDED_BY(lock_) = false;    // the same; while no reader sets the pace
+    bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put; else the clock sets it while no reader does
     bool hasBegun_ GUARDED_BY(lock_) = false;    // with the first reader or receiver: then the clock goes on without
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
     ZClock sincePut_;

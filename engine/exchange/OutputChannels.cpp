@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "exchange/CPullImpl.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderEnd.h"
 #include "foundation/FrameFlags.h"
@@ -102,7 +103,9 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     delivery.frame->FrameAllGet_I(nullptr, nullptr, &audioSize, nullptr, &videoSize, nullptr);
 
     if (!answers_->WaitAll()) return E_ABORT;    // for an earlier frame, whose delivery has given up
-    Answers::Round round = answers_->Begin();
+    const int64_t length = std::max<int64_t>(delivery.time.rtEndTime - delivery.time.rtStartTime, 0);
+    Answers::Round round = answers_->Begin(kLongPut + ToDuration(length));
+    bool anyOffAir = false;
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;
         if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers && !isOver_)) continue;
@@ -116,19 +119,22 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
             time.eFFlags = WithBreak(time.eFFlags);
             clone->FrameTimeSet(&time);
         }
-        if (isPreview) {
-            if (rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
-            delivery.previewTookAudio = media & COutputChannel::kAudio;
+        if (isPreview && rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
+        // One that still keeps an older frame, as in a pause, goes without.
+        if (channel->Start(delivery.sender, clone.Get(), media, round) != S_OK) {
+            anyOffAir = true;
+            continue;
         }
-        if (channel->Start(delivery.sender, clone.Get(), media, round) == S_OK) started.push_back(channel);
+        started.push_back(channel);
+        if (isPreview) delivery.previewTookAudio = media & COutputChannel::kAudio;
     }
     round.reset();
     answers_->WaitAll();
-    bool anyOffAir = false;
     for (const Channel& channel : started) {
         ComPtr<IZReceiver_I> receiver;
         HRESULT hr = channel->Answer(&receiver);
-        if (hr == EXCHANGE_S_NO_AUDIO) delivery.previewTookAudio = false;
+        const bool isLate = hr == EXCHANGE_S_OFF_AIR && channel->Id() == kPreview;
+        if (hr == EXCHANGE_S_NO_AUDIO || isLate) delivery.previewTookAudio = false;
         if (hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE) RemoveEnded(channel, receiver);
         anyOffAir |= hr == EXCHANGE_S_OFF_AIR;
     }

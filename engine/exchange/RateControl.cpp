@@ -24,13 +24,13 @@ RateControl::RateControl(PropertyTree& tree) : tree_(tree) {
 
 HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
     if (mode == Direct && !AwaitReceiver()) return E_ABORT;
-    if (mode == Off) {
+    if (mode == Off && !IsReceiverOffAir()) {
         Skip("off");
     } else if (IsPacedByReceiver() && mode != ForceClock) {
         Skip("direct_out");
     } else {
         bool forced = IsPacedByReceiver();
-        const bool isForReceiver = mode == Direct || ((mode & kWaitForReaders) && HasReceiver());
+        const bool isForReceiver = mode <= Direct || ((mode & kWaitForReaders) && HasReceiver());
         WaitForClock(frame, isForReceiver ? Clock : mode);
         ShowPacing(forced ? "clock_force" : "clock");
     }
@@ -44,8 +44,9 @@ bool RateControl::AwaitReceiver() {
     timer_.Reset();
     ShowPacing("direct_wait");
     hold.lock();
-    while (!IsPlayed() && !flushed_ && !stopped_ && !IsDeliveryRecalled()) changed_.wait(hold);
-    return IsPlayed();
+    auto isOver = [&]() REQUIRES(lock_) { return flushed_ || stopped_ || IsDeliveryRecalled(); };
+    while (!IsPlayed() && mode_.Get() == Direct && !isOver()) changed_.wait(hold);
+    return !isOver();
 }
 
 void RateControl::WaitForClock(IUnknown* frame, int32_t mode) {
@@ -83,6 +84,11 @@ void RateControl::SetPulled(bool isPulled) {
 bool RateControl::IsPacedByReceiver() {
     Hold hold(lock_);
     return receiver_ == Receiver::OnAir;
+}
+
+bool RateControl::IsReceiverOffAir() {
+    Hold hold(lock_);
+    return receiver_ == Receiver::OffAir;
 }
 
 bool RateControl::HasReceiver() {

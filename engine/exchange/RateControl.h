@@ -19,18 +19,20 @@ public:
     static bool SetsPace(const PropertyTree& options);    // else nobody misses a frame that comes late
 
     // Waits for the frame's time. In mode Direct there has to be a receiver that could set the pace, on air or off, or
-    // an object that pulls the frames to play them: until then it waits for one, and E_ABORT when a flush or a stop
-    // ends that.
+    // an object that pulls the frames to play them: until then it waits for one, or for another mode, and E_ABORT when
+    // a flush or a stop ends that.
     HRESULT RateControlWait(IUnknown* frame, int32_t mode);
     // Nothing has gone out for a while: the next frame is on time, and not to be caught up with.
     void Restart() { timer_.Reset(); }
     // The frame isn't paced here; `why` is shown.
     void Skip(std::string_view why);
+    void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
     // Of those that would set the pace. Off air one doesn't, but a frame has to come for it to say so, or no longer.
     enum class Receiver : uint8_t { None, OffAir, OnAir };
     void SetReceiver(Receiver receiver);
     bool IsPacedByReceiver();
+    bool IsReceiverOffAir();
     bool HasReceiver();    // on air or off
     void SetPulled(bool isPulled);
 
@@ -41,13 +43,12 @@ public:
 
     void Stop();    // no more waits until Start
     void Start();
-    void Wake();    // a wait with a recalled frame gives up
+    void Wake();    // a wait with a recalled frame gives up, and so does one under another mode
 
 private:
     bool AwaitReceiver();
     bool IsPlayed() const REQUIRES(lock_) { return receiver_ != Receiver::None || isPulled_; }
     void WaitForClock(IUnknown* frame, int32_t mode);
-    void ShowPacing(std::string_view how);    // the statistic "rate_control"
 
     PropertyTree& tree_;
     Bound<int32_t> mode_;

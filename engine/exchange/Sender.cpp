@@ -39,10 +39,11 @@ HRESULT Sender::Deliver(const Frame& frame) {
                     : mode == RateControl::Direct         ? Wait::ForPlayer
                     : hasPace                             ? Wait::Shortly
                                                           : Wait::ForSync,
-                    hasPace, [this] { return rate_.HasReceiver(); });
+                    hasPace, [this, mode] { return rate_.HasReceiver() || rate_.GetMode() != mode; });
         if (frame.internalReceiver < 0) return S_OK;
         // They may all have stopped taking frames.
-        if ((mode & RateControl::kWaitForReaders) && !source_.IsPaced()) mode |= RateControl::ForceClock;
+        if (!hasPace && !source_.IsPaced() && (mode != RateControl::Off || source_.HasPlayers()))
+            mode = RateControl::Clock;
     }
     if (frame.onRead) frame.onRead();
     if (stopped_) return E_ABORT;
@@ -58,7 +59,11 @@ HRESULT Sender::Deliver(const Frame& frame) {
     if (!frame.toOthers) return S_OK;
     if (paced && mode != RateControl::Direct && !delivery.previewTookAudio)
         return rate_.RateControlWait(current.Get(), mode);
-    rate_.Skip(live ? "live_in" : delivery.previewTookAudio ? "audio_out" : "off");
+    const char* const pacing = live ? "live_in" : delivery.previewTookAudio ? "audio_out" : "off";
+    if (paced && mode == RateControl::Direct)
+        rate_.ShowPacing(pacing);    // the clock that AwaitReceiver waits for goes on
+    else
+        rate_.Skip(pacing);
     return S_OK;
 }
 
@@ -94,8 +99,8 @@ HRESULT Sender::PutEOS(IUnknown* object, IUnknown* source, uint32_t flags, bool 
 }
 
 void Sender::PutFlush(IUnknown* object) {
+    rate_.Flush();    // first: the players that the source tells of want what comes behind the flush
     source_.Flush();
-    rate_.Flush();
     channels_.PutFlush(object);
 }
 

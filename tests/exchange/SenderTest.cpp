@@ -7,6 +7,7 @@
 #include "exchange/COutputChannel.h"
 #include "exchange/UniqueNames.h"
 #include "foundation/FrameFlags.h"
+#include "packer/Passage.h"
 #include "platform/com/RunningObjects.h"
 #include "tests/exchange/ExchangeTools.h"
 
@@ -94,6 +95,71 @@ TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
     while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
     sender->SenderStop_I();
     EXPECT_EQ(put.get(), E_ABORT);
+}
+
+// It is cued to another place before the turn of the list that plays it.
+TEST_F(SenderTest, InDirectModeItWaitsAgainWithWhatFollowsAFlush) {
+    sender->tree.Set("rate_control", 2);
+    int64_t player = 0;
+    ComPtr<IZFrame> frame;
+    auto get = [&](int64_t maxWait) { return sender->SourceFrameGetEx(&player, maxWait, frame.Put(), kFollowsPace); };
+    sender->SenderOpen_I();
+    EXPECT_EQ(get(0), Z_E_TIMEOUT);
+    for (int number : {0, 10}) {
+        EXPECT_EQ(sender->Put(number, eZFF_Break), S_OK);
+        EXPECT_EQ(get(0), S_OK);
+        EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, number * kFrame);
+        auto put = std::async(std::launch::async, [&] { return sender->Put(number + 1); });
+        auto isOver = [&] { return put.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+        while (sender->Stat("rate_control") != "direct_wait" && !isOver()) std::this_thread::yield();
+        sender->ChannelsPutFlush_I();
+        EXPECT_EQ(put.get(), E_ABORT);
+        for (int64_t maxWait : {int64_t{0}, kSecond}) EXPECT_EQ(get(maxWait), E_ABORT);
+    }
+}
+
+TEST_F(SenderTest, InDirectModeAFrameLastsNoLongerForItsDelivery) {
+    sender->tree.Set("rate_control", 2);
+    auto relay = Connect(u"relay");
+    relay->onFrame = [](IUnknown*, IZFFrame_I*) {
+        std::this_thread::sleep_for(ToDuration(kFrame * 3 / 4));
+        return EXCHANGE_S_OFF_AIR;
+    };
+    sender->Put(0);
+    ZClock clock;
+    for (int i = 1; i <= 20; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+    EXPECT_LT(clock.GetTime(), 28 * kFrame);
+}
+
+// It is in a pause that tells so, or just slow. The clock sets the pace until it answers, also after a new start.
+TEST_F(SenderTest, AReceiverThatKeepsAFrameHoldsNobodyUp) {
+    for (const bool isHeld : {true, false}) {
+        for (int32_t mode : {0, 3}) {
+            SCOPED_TRACE(testing::Message() << "held: " << isHeld << ", mode " << mode);
+            sender->tree.Set("rate_control", mode);
+            std::promise<void> leave;
+            auto slow = Connect(u"slow"), other = Connect(u"other", u"rate_control=0");
+            slow->onFrame = [&, left = leave.get_future().share()](IUnknown*, IZFFrame_I*) {
+                if (isHeld) Passage::TellHeld();
+                left.wait();
+                return S_OK;
+            };
+            EXPECT_EQ(sender->Put(0), S_OK);
+            ZClock clock;
+            for (int i = 1; i < 5; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+            sender->SenderStop_I();
+            sender->SenderOpen_I();
+            for (int i = 5; i < 10; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+            EXPECT_GE(clock.GetTime(), 8 * kFrame);
+            EXPECT_EQ(sender->Stat("rate_control"), "clock");
+            EXPECT_EQ(journal.Take().size(), 10u);    // all of them to the other one
+            leave.set_value();
+            for (int i = 10; sender->Stat("rate_control") == "clock"; ++i) EXPECT_EQ(sender->Put(i), S_OK);
+            sender->SenderChannelRemove_I(u"slow");
+            sender->SenderChannelRemove_I(u"other");
+            journal.Take();
+        }
+    }
 }
 
 TEST_F(SenderTest, FirstFrameIsABreakAndEndedReceiversLeave) {

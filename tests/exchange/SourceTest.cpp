@@ -182,6 +182,25 @@ TEST_F(SourceTest, ItWaitsForThoseWhoFollowItsPaceOnceItHasNone) {
     }
 }
 
+// Others set the pace meanwhile, or the clock.
+TEST_F(SourceTest, APlayerThatPausesHoldsNothingBack) {
+    sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
+    sender->tree.Set("rate_control", 0);
+    int64_t other = 0;
+    Take(reader, 0, kFollowsPace), Take(other, 0, kFollowsPace);
+    for (int i = 0; i < 3; ++i) sender->Put(i);
+    auto puts = std::async(std::launch::async, [&] {
+        for (int i = 3; i < 20; ++i) sender->Put(i);
+    });
+    source->SourceFrameGetEx(&reader, 0, nullptr, kFollowsPace | kTakesNone);
+    for (int i = 0; i < 20; ++i) EXPECT_EQ(Take(other, 60 * kSecond, kFollowsPace) % 100, i);
+    puts.get();
+    source->SourceFrameGetEx(&other, 0, nullptr, kFollowsPace | kTakesNone);
+    ZClock clock;
+    for (int i = 20; i < 30; ++i) sender->Put(i);
+    EXPECT_GE(clock.GetTime(), 9 * kFrame);
+}
+
 TEST_F(SourceTest, AFlushDropsTheFrameThatWaits) {
     sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
     Take(reader, 0, eFGT_Sync);

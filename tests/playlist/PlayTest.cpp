@@ -1086,6 +1086,18 @@ TEST(PlaylistPlay, ItemsComeAndGoWhileTheOutputStandsStill) {
     }
 }
 
+TEST(PlaylistPlay, AnotherPaceEndsTheWaitForAReceiver) {
+    for (const char* mode : {"2", "4"}) {
+        TestList list;
+        list.Set("rate_control", mode);
+        list.Add("red");
+        ASSERT_EQ(list.Start(), S_OK);
+        mode[0] == '2' ? list.WaitUntilItAwaitsReceiver() : list.record.WaitForFrames(1);
+        list.Set("rate_control", "3");
+        list.record.WaitForFrames(list.record.Frames().size() + 5);
+    }
+}
+
 // It converts its frames at another speed only.
 TEST(PlaylistPlay, AnItemBackAtNormalSpeedLosesNoPicture) {
     OnePass list;

@@ -89,6 +89,38 @@ TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
     }
 }
 
+// However it gets the frames. The other list goes on at its speed, also when it is closed and started anew.
+TEST(PlaylistRelay, APauseHoldsNeitherTheOtherListNorLetsItRace) {
+    for (const char* pace : {"0", "3"}) {
+        for (std::string_view params : {"", "rate_control=1"}) {
+            SCOPED_TRACE(testing::Message() << pace << " " << params);
+            TestList cam, list;
+            cam.Set("rate_control", "3");
+            cam.Set("pull_mode.wait_till_get", "3600000");    // ms
+            cam.object->ObjectNameSet(u"studio that goes on");
+            cam.Add("colorbars-pal");
+            ASSERT_EQ(cam.Start(), S_OK);
+            list.Set("rate_control", "1");
+            list.Add("nr://studio that goes on", "read_url.max_wait=3600000 " + std::string(params));
+            cam.Set("rate_control", pace);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(5);
+            ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+            list.record.WaitForFrames(list.record.Frames().size() + 3);
+            for (const bool isNew : {false, true}) {
+                if (isNew) {
+                    cam.Close();
+                    ASSERT_EQ(cam.Start(), S_OK);
+                }
+                const size_t before = cam.record.Frames().size();
+                ZClock clock;
+                cam.record.WaitForFrames(before + 12);
+                EXPECT_GE(clock.GetTime(), kSecond * 8 / 25) << isNew;
+            }
+        }
+    }
+}
+
 // It is open long before its turn.
 TEST(PlaylistRelay, MayWaitWithItsBeginningUntilItIsOnAir) {
     OnePass cam, list;
