@@ -497,6 +497,7 @@ TEST(Stream, GoesOnHoweverOftenItsCameraIsChosen) {
     const std::string film = ReadWholeFile(MakeClip(
         {.name = "cameras.ts", .video = "-c:v libx264 -preset ultrafast -g 10", .more = "-map 0:v -map 0:v -map 1:a"}));
     Server server(film);
+    server.seconds = 2;    // it mustn't be over before the last choice is made
     std::latch plays{1}, isChosen{1};
     server.atHalf = [&] {
         plays.count_down();
