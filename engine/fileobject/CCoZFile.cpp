@@ -516,13 +516,14 @@ HRESULT CCoZFile::SetLength(std::string_view seconds) {
     return E_INVALIDARG;
 }
 
-// What the target consists of can't change under its reader, apart from a network stream, which can't be opened twice.
+// What the target consists of can't change under its reader, apart from which streams of a feed play. A feed that is
+// sent to our own port can't be opened twice.
 HRESULT CCoZFile::ReopenForOption(std::string_view option, std::string_view value) {
     const std::optional<std::string> track = KeepTrackInFilm(option);
     const ComPtr<IZPacker_I> reader = readers_.Incoming() ? nullptr : readers_.Current();
     std::string played;
     if (track && reader && PropsGetAny(reader.Get(), option, &played) == S_OK && played == *track) return S_OK;
-    if (SplitAndMatchKey(TargetPath(), "udp") || Tree().Get("file::info::network", false)) {
+    if (SplitAndMatchKey(TargetPath(), "udp") || (track && Tree().Get("file::info::network", false))) {
         PassToReaders(option, track && !track->empty() ? *track : value);    // a feed without any may get one yet
     } else {
         readers_.ContentHasChanged();               // first: a start looks at that behind the change of state

@@ -266,6 +266,20 @@ TEST(ListSound, CapturedSoundJoinsTheFrames) {
     }
 }
 
+TEST(ListSound, AFeedOnAirTakesThatOfAFile) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 250})), false);
+    SoundList list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> item = list.Add(sender.Url());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(25);
+    item.As<IZProps>()->PropsSet(u"file::external_audio", BStr(SteadyFilm(2, "5000", 300)));
+    list.record.WaitUntil([&](auto&) {
+        std::lock_guard hold(list.lock);
+        return list.heard.back().Channels() == std::vector{5000, 5000};
+    });
+}
+
 TEST(ListSound, PlaysOnWithoutAnyDevice) {
     FakeSoundDevices none;
     SoundList list;
