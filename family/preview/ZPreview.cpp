@@ -44,6 +44,7 @@ HRESULT ZPreview::PreviewEnable(const char16_t* channel, int32_t audio, int32_t 
     return ComCall([&] {
         Hold hold(control_);
         title_ = ToUtf8(channel);
+        wantsSound_ = audio != 0;
         if (!audio) sound_.Close();
         if (!video) SetScreen(nullptr);
         const HRESULT ofPicture = video && !Screen() ? OpenScreen(place_) : S_OK;
@@ -233,7 +234,7 @@ HRESULT ZPreview::PropsGet(const char16_t* name, BSTR* value) {
 HRESULT ZPreview::OnPropsSet(std::string_view path, std::string_view) {
     if (!EqualNoCase(path, kSoundDevice.path) && !EqualNoCase(path, kSoundBufferMs.path)) return S_OK;
     Hold hold(control_);
-    if (!sound_.IsOn()) return S_OK;
+    if (!wantsSound_) return S_OK;
     const HRESULT hr = OpenSound();
     return FAILED(hr) ? hr : RestartPuller();
 }

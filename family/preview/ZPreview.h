@@ -85,6 +85,7 @@ private:
     std::optional<eZCursorType> cursor_ GUARDED_BY(control_);
     IZSource* player_ GUARDED_BY(control_) = nullptr;
     bool pulls_ GUARDED_BY(control_) = false;
+    bool wantsSound_ GUARDED_BY(control_) = false;    // also while there is no card for it
     std::optional<FramePuller> puller_ GUARDED_BY(control_);
 
     PreviewSound sound_;

@@ -288,6 +288,8 @@ TEST_F(Preview, OnlyListedDevicesCanBeChosen) {
     EXPECT_EQ(preview->PreviewEnable(nullptr, true, false), Z_E_NO_ENTRY);
     list.Set("", "audio_renderer=front");
     ASSERT_EQ(preview->PreviewEnable(nullptr, true, false), S_OK);
+    EXPECT_EQ(list.playlist.As<IZProps>()->PropsSet(u"audio_renderer", u"side"), Z_E_NO_ENTRY);
+    EXPECT_EQ(IsEnabled(), S_FALSE);
     list.Set("audio_renderer", "rear");
     list.Add(MakeSteadyClip(5));
     PlayFilms();
