@@ -92,16 +92,21 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
 
 HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, const std::function<bool()>& waits) const {
     if (name.empty()) return E_INVALIDARG;
+    const std::string_view host = WithoutSlash(name);    // where that belongs to the URL, and not to the name
     ComPtr<IUnknown> found = FindHere(name);
-    if (!found)
-        if (HRESULT hr = FindRemoteSender(Prefix(), WithoutSlash(name), waits, &found); FAILED(hr)) return hr;
+    if (!found) found = FindHere(host);
+    if (!found) {
+        HRESULT hr = FindRemoteSender(Prefix(), name, waits, &found);
+        if (hr == Z_E_NO_ENTRY && host != name) hr = FindRemoteSender(Prefix(), host, waits, &found);
+        if (FAILED(hr)) return hr;
+    }
     if (sender) *sender = found.Detach();
     return S_OK;
 }
 
 ComPtr<IUnknown> SenderList::FindHere(std::string_view name) const {
     for (Entry& entry : FindAllHere())
-        if (EqualNoCase(entry.name, WithoutSlash(name))) return std::move(entry.object);
+        if (EqualNoCase(entry.name, name)) return std::move(entry.object);
     return nullptr;
 }
 

@@ -301,7 +301,7 @@ TEST_F(ReceiverTest, FindsSendersByName) {
     EXPECT_EQ(senders.SendersGetCount(&count), S_FALSE);
     EXPECT_EQ(count, 0);
     for (auto& sender : {a, b}) {
-        std::string name = sender == a ? "Studio/1" : "other";
+        std::string name = sender == a ? "Studio/1" : "other/";
         sender->tree.Set("external_access.prefix", "find_");
         sender->SenderNameSet_I(&name, false);
         sender->SenderRegister_I(true);
@@ -316,7 +316,7 @@ TEST_F(ReceiverTest, FindsSendersByName) {
     EXPECT_EQ(video.nWidth, 64);
     EXPECT_EQ(senders.SendersGetByIndex(2, &name, nullptr, nullptr), E_INVALIDARG);
 
-    EXPECT_EQ(reader->ReceiverChannelAddByName(u"other", nullptr, nullptr), S_OK);
+    EXPECT_EQ(reader->ReceiverChannelAddByName(u"other/", nullptr, nullptr), S_OK);
     EXPECT_EQ(ChannelsOf(*b), 1);
     found.Reset();
     a.Reset();    // gone, and found no more
