@@ -491,7 +491,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
             PassToReaders(option, value);
         }
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && IsPlaying()) {
-        SenderRegister_I(ReadOption(tree, output_options::kExternalAccess, "object"));
+        OfferName();
     } else if (EqualNoCase(path, "rate_control")) {
         SenderWake_I();    // a frame may wait under the mode before
     }

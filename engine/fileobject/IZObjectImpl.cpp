@@ -105,15 +105,22 @@ void IZObjectImpl::OpenOutput(IUnknown* peer, const std::string& defaultName) {
 
 void IZObjectImpl::TakeName(const std::string& defaultName) {
     IZProxyImpl2& output = Output();
+    {
+        Hold hold(nameLock_);
+        if (name_.empty()) name_ = defaultName;
+        output.SenderNameSet_I(&name_, false);
+        isNamed_ = true;
+    }
+    OfferName();
+}
+
+void IZObjectImpl::OfferName() {
+    IZProxyImpl2& output = Output();
     const bool isOffered = ReadOption(Tree(), output_options::kExternalAccess, "object");
     Hold hold(nameLock_);
-    if (name_.empty()) name_ = defaultName;
-    output.SenderNameSet_I(&name_, false);
-    isNamed_ = true;
-    if (!isOffered) return;
-    output.SenderRegister_I(true);
+    output.SenderRegister_I(isOffered);
     BStr claimed;    // another program may have had the name
-    if (output.SenderNameGet_I(claimed.Put()) == S_OK && !claimed.View().empty()) name_ = claimed.Utf8();
+    if (isOffered && output.SenderNameGet_I(claimed.Put()) == S_OK && !claimed.View().empty()) name_ = claimed.Utf8();
 }
 
 void IZObjectImpl::LeaveName() {

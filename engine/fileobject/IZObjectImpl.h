@@ -70,6 +70,7 @@ protected:
     void OpenOutput(IUnknown* peer, const std::string& defaultName);
     // For those who play the object by its name, in silence.
     void RepeatLastFrame();
+    void OfferName();      // to others, or no longer, as "external_access" says
     void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
 
     CProxyIZEvents_VB2& Events() final { return events_; }

@@ -862,7 +862,7 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
         VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
         FormatVideoSet(eZFT_Override, &correction);
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && ListState() >= eZS_Stopped) {
-        SenderRegister_I(ReadOption(Tree(), output_options::kExternalAccess, "object"));
+        OfferName();
     } else if (EqualNoCase(path, "rate_control")) {
         SenderWake_I();    // a frame may wait under the mode before
     }

@@ -2,6 +2,8 @@
 #include <latch>
 
 #include "exchange/SenderList.h"
+#include "exchange/UniqueNames.h"
+#include "platform/link/UserFolder.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -219,6 +221,20 @@ TEST(PlaylistRelay, FindsANestedListByTheNameThatItsItemIsGiven) {
         EXPECT_TRUE(IsSameObject(FindByName(name).Get(), ObjectOf(nested).Get()));
     }
     EXPECT_FALSE(FindByName("news at one"));
+}
+
+TEST(PlaylistRelay, AListThatIsOpenedToOthersKnowsTheNumberThatItGets) {
+    std::unique_ptr<NameClaim> claim;    // of another program
+    const std::string entry = UserFolder::EntryOf(UniqueName::Key("studio of two programs"));
+    ASSERT_EQ(UserFolder(UserFolder::kMake).Claim(entry, &claim), S_OK);
+    TestList cam;
+    cam.Set("object::external_access", "false");
+    cam.object->ObjectNameSet(u"studio of two programs");
+    cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    EXPECT_EQ(AddressOf(cam), "://studio of two programs");
+    cam.Set("object::external_access", "true");
+    EXPECT_EQ(AddressOf(cam), "://studio of two programs-001");
 }
 
 TEST(PlaylistRelay, AGrabGivesTheOthersLastFrame) {
