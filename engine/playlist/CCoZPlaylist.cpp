@@ -326,13 +326,15 @@ HRESULT CCoZPlaylist::FilePosGet(double* position) {
 }
 
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
+    if (in > 0) list_.position.LearnLengthsTo(ToRefTime(in));
     ApiHold api(list_.locks, "FileInOutSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     WriteOption(Tree(), list_options::kIn, in);
     WriteOption(Tree(), list_options::kOut, out);
     if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
     double time = 0;
-    const bool isBefore = in > 0 && FilePosGet(&time) == S_OK && time < in;
+    const bool isKnown = in > 0 && (list_.IsPlaying() || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
+    const bool isBefore = isKnown && FilePosGet(&time) == S_OK && time < in;
     if (isBefore) list_.position.PlaylistPosSet(-1, in);
     list_.play.EndVainWait();    // for what lies behind the out point now
     if (list_.items.Current()) list_.next.SettleNext(nullptr);

@@ -231,6 +231,12 @@ bool ItemList::HasLength(int32_t index) const {
     return times_[index]->isSkipped || DurationAt(index) > 0 || items_[index]->IsCommand();
 }
 
+bool ItemList::KnowsTo(int64_t time) const {
+    int32_t index = 0;
+    while (index < Count() && times_[index]->offset <= time && HasLength(index)) ++index;
+    return index == Count() || times_[index]->offset > time;
+}
+
 // Of an automatic start. Behind a film that hasn't been open yet there is none: the list comes to it in its order.
 bool ItemList::IsTimeKnown(int32_t index) const {
     while (--index >= 0 && HasLength(index)) {

@@ -131,6 +131,10 @@ void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
     }
 }
 
+void ListPosition::LearnLengthsToInPoint() {
+    if (const int64_t in = list_.items.InPoint(); in > 0) LearnLengthsTo(in);
+}
+
 // What is to be skipped plays only while it is on air already.
 ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
     if (!wanted.item || (list_.IsPlaying() && wanted.item == list_.items.Current())) return wanted;
@@ -160,8 +164,9 @@ Item ListPosition::LastInRange() const {
 
 Item ListPosition::FindBeginning() const {
     const bool forward = list_.owner.PlaybackRate() >= 0;
-    const double in = ReadOption(list_.owner.Tree(), list_options::kIn);
-    const Item first = !forward ? LastInRange() : in > 0 ? FindItemAt(ToRefTime(in)).item : list_.items.At(0);
+    const int64_t in = list_.items.InPoint();
+    const bool isInside = in > 0 && list_.items.KnowsTo(in);    // else the start goes there
+    const Item first = !forward ? LastInRange() : isInside ? FindItemAt(in).item : list_.items.At(0);
     return list_.items.FindPlayableFrom(first, list_.IsLoop());
 }
 

@@ -34,6 +34,7 @@ public:
 
     // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.
     void LearnLengthsTo(int64_t listTime, bool waits = true);
+    void LearnLengthsToInPoint();
 
     // ---- Inside a step ----
 

@@ -2,7 +2,7 @@
 #include <functional>
 #include <sstream>
 
-#include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 using testing::HasSubstr;
@@ -298,5 +298,21 @@ TEST(PlaylistDocument, NeedNotTellLengths) {
         EXPECT_EQ(list.playlist->PlaylistPosGet(&index, nullptr, &time, nullptr), S_OK);
         EXPECT_EQ(index, c.index) << c.offset;
         EXPECT_NEAR(time, c.time, 0.001) << c.offset;
+    }
+}
+
+// Its films tell no lengths, and aren't open yet.
+TEST(PlaylistDocument, BeginsAtItsInPoint) {
+    const std::string film = MakeClip({.frames = 50}), other = MakeClip({.frames = 50, .firstNumber = 100});
+    const std::string films = "<file path='" + film + "'/><file path='" + other + "'/>";
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested ? "as a nested list" : "by itself");
+        OnePass list;
+        const std::string text =
+            isNested ? "<list><file path='" + film + "' out='0.2'/><playlist in='1'>" + films + "</playlist></list>"
+                     : "<list>" + films + "</list>";
+        ASSERT_EQ(Load(list, text), S_OK);
+        if (!isNested) list.file->FileInOutSet(1, 0);
+        EXPECT_EQ(list.Play(), isNested ? "0-4 25-49 100-149" : "25-49 100-149");
     }
 }
