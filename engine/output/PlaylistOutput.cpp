@@ -13,6 +13,7 @@
 #include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
+#include "packer/Passage.h"
 #include "packer/ReceiverAnswer.h"
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
@@ -41,6 +42,16 @@ struct PlaylistOutput::Options {
     explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, output_options::kMuteInPause, "object"); }
     Bound<bool> muteInPause;
     int framesWithoutMemory = 0;    // in a row; under the frame lock
+};
+
+struct PlaylistOutput::Passed final : Passage {
+    Passed(PlaylistOutput& list, IUnknown* source, const Z_TIME& time) : list(list), source(source), time(time) {}
+    void OnHeld() override {
+        if (list.GetState() > eZS_Stopped) list.OnItemHeld(source, time);
+    }
+    PlaylistOutput& list;
+    IUnknown* const source;
+    const Z_TIME time;
 };
 
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
@@ -210,7 +221,11 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     ++pictures_;
     current->FrameTimeSet(&content.time);
     current->FrameAVPropsSet(&content.props);
-    const HRESULT hr = PutOut(channel, source, current.Get());
+    HRESULT hr = S_OK;
+    {
+        const Passed passed(*this, source, content.time);
+        hr = PutOut(channel, source, current.Get());
+    }
     if (SUCCEEDED(hr)) stood_.Restart();
     if (SUCCEEDED(hr) && IsBackgroundItem(source) && timedStop_.Count(content.time, RateOf(content.time))) {
         WaitShown();

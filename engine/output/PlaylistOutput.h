@@ -91,6 +91,8 @@ protected:
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
+    // A pause holds a frame, also one of an outer list.
+    virtual void OnItemHeld(IUnknown* /*source*/, const Z_TIME& /*time*/) {}
     // Their start, without a lock: the list repeats that frame while they open. With BreakFirst also what news change.
     virtual void StartDueBreaks(IUnknown* source) = 0;
 
@@ -107,6 +109,7 @@ protected:
 
 private:
     struct Options;
+    struct Passed;
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,

@@ -311,17 +311,38 @@ bool BreakList::IsElsewhere(const Z_TIME& time, bool forward) const {
     return std::abs(start - expected) > 3 * std::max(length, range_.frame);
 }
 
+// The breaks at the in point come before the first frame.
+BreakList::Window BreakList::WindowAt(int64_t start) const {
+    const int64_t cursor = std::max(start, range_.in + kSameTime);
+    return {cursor, cursor};
+}
+
+BreakList::Window BreakList::CurrentWindow(bool forward) const {
+    if (!window_) return StartWindow(forward);
+    return forward == forward_ || !expected_ ? *window_ : WindowAt(*expected_);    // turned round on that frame
+}
+
+bool BreakList::GoTo(const Z_TIME& time, bool forward) {
+    const bool hasJumped =
+        (StartsStretch(time.eFFlags) && IsElsewhere(time, forward)) || (window_ && forward != forward_);
+    window_ = hasJumped ? WindowAt(time.rtStartTime) : CurrentWindow(forward);
+    if (hasJumped) MarkPassed(window_->cursor, forward);
+    expected_ = time.rtStartTime;
+    forward_ = forward;
+    isOver_ = false;
+    return hasJumped;
+}
+
+bool BreakList::StandOn(const Z_TIME& time, bool forward) {
+    Hold hold(lock_);
+    return GoTo(time, forward);
+}
+
 BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward, bool isLast) {
     const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
     Hold hold(lock_);
-    Window window = CurrentWindow(forward);
-    Progress progress{.hasJumped = (StartsStretch(time.eFFlags) && IsElsewhere(time, forward)) ||
-                                   (window_ && forward != forward_)};
-    if (progress.hasJumped) {
-        window.cursor = start;
-        MarkPassed(start, forward);
-    }
-
+    Progress progress{.hasJumped = GoTo(time, forward)};
+    Window window = *window_;
     const bool isKnown = range_.out > range_.in;
     isLast |= forward ? isKnown && time.rtEndTime + length / 2 >= range_.out : start <= range_.in;
     // The frames of a list lie beside the breaks by what both are rounded.
@@ -333,15 +354,14 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward
         window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
     window_ = window;
     progress.isDue |= !isLast && IsAnyAwaited();    // then that is dealt with at the item's end
-    expected_ = start;
-    forward_ = forward;
-    isOver_ = false;
     return progress;
 }
 
 void BreakList::MarkOver(bool forward) {
     Hold hold(lock_);
-    window_ = {CurrentWindow(forward).cursor, FarEnd(forward)};
+    const Window now = CurrentWindow(forward);
+    if (window_ && forward != forward_) MarkPassed(now.cursor, forward);
+    window_ = {now.cursor, FarEnd(forward)};
     forward_ = forward;
     isOver_ = true;
 }

@@ -110,6 +110,8 @@ public:
         bool isDue = false;        // one is, or is awaited
         bool hasJumped = false;    // a seek on the inner object that didn't go through the item
     };
+    // A pause holds this frame of the item. True: see hasJumped.
+    bool StandOn(const Z_TIME& time, bool forward);
     // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
     Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
     void MarkOver(bool forward);    // the item has shown its last frame: all breaks that are left are due
@@ -154,7 +156,9 @@ private:
         int64_t cursor, reach;
     };
     Window StartWindow(bool forward) const REQUIRES(lock_);
-    Window CurrentWindow(bool forward) const REQUIRES(lock_) { return window_.value_or(StartWindow(forward)); }
+    Window CurrentWindow(bool forward) const REQUIRES(lock_);
+    Window WindowAt(int64_t start) const REQUIRES(lock_);    // on the frame that begins there
+    bool GoTo(const Z_TIME& time, bool forward) REQUIRES(lock_);
     Window ChainWindow(bool forward) const REQUIRES(lock_);
     void MoveBehind(const Entry& entry, bool forward) REQUIRES(lock_);
     bool IsElsewhere(const Z_TIME& time, bool forward) const REQUIRES(lock_);    // not where the item was

@@ -37,18 +37,29 @@ bool BreakPlayer::IsForward() const { return list_.owner.PlaybackRate() > 0; }
 
 bool BreakPlayer::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
     BreakList::Progress progress;
-    Item owner;
-    {
-        // A step holds the frames before it moves a cursor: a frame from before a seek never moves it back.
-        auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
-        ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
-        owner = list_.items.Current();
-        if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return false;
-        const bool isLast = (time.eFFlags & eZFF_Last) && !owner->IsPlaylistItem();
-        progress = owner->Breaks().UpdateBreakState(time, IsForward(), isLast);
-    }
+    const Item owner = WithOwner(source, [&](const Item& item) {
+        const bool isLast = (time.eFFlags & eZFF_Last) && !item->IsPlaylistItem();
+        progress = item->Breaks().UpdateBreakState(time, IsForward(), isLast);
+    });
     if (progress.hasJumped) Prepare();
     return progress.isDue && FindDue(owner);
+}
+
+void BreakPlayer::StandOn(IUnknown* source, const Z_TIME& time) {
+    bool hasJumped = false;
+    WithOwner(source, [&](const Item& item) { hasJumped = item->Breaks().StandOn(time, IsForward()); });
+    if (hasJumped) Prepare();
+}
+
+// Of a frame that is on air, unless it is one of a break.
+Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Item&)>& act) {
+    // A step holds the frames before it moves a cursor: a frame from before a seek never moves it back.
+    auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
+    ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
+    const Item owner = list_.items.Current();
+    if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return nullptr;
+    act(owner);
+    return owner;
 }
 
 std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {

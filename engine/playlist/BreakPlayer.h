@@ -25,6 +25,7 @@ public:
 
     // A frame has gone out: whether breaks are due behind it. On the delivering thread.
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time);
+    void StandOn(IUnknown* source, const Z_TIME& time);    // a pause holds this frame; also there
     void StartDueBreaks(IUnknown* source);
     // The source has ended. True: breaks at the end of its item come first, or have moved the list.
     bool StartBreaksAtEnd(IUnknown* source, const Stretch& played);
@@ -83,6 +84,7 @@ private:
     };
 
     bool IsForward() const;
+    ItemList::Item WithOwner(IUnknown* source, const std::function<void(const ItemList::Item& owner)>& act);
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
     void Announce(const ItemList::Item& owner, const BreakList::Entry& due, Occasion occasion);
     void Execute(const ItemList::Item& owner, const BreakList::Entry& command, Occasion occasion);

@@ -162,6 +162,7 @@ private:
         return list_.breaks.UpdateBreakState(source, time);
     }
     void StartDueBreaks(IUnknown* source) override;
+    void OnItemHeld(IUnknown* source, const Z_TIME& time) override { list_.breaks.StandOn(source, time); }
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
     bool IsMutedInPause(IUnknown* source) override {

@@ -438,6 +438,47 @@ TEST(Operator, ABreakPlaysWholeBehindAJogBack) {
     EXPECT_THAT(list.Play(), testing::EndsWith("20-25 100-109 26-74"));
 }
 
+// Ten pictures, numbered from 200 on.
+void AddAdvert(const ComPtr<IZItem>& item, double time) {
+    ComPtr<IZItem> advert;
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)), advert.Put()),
+              S_OK);
+}
+
+TEST(Operator, ABreakBeforeAnItemDoesntComeAgainBehindItsFirstPicture) {
+    Operator list;
+    AddAdvert(list.Add(LongFilm(), Pictures(50, 79)), 0);
+    auto waitFor = [&](int number) {
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number == number; });
+    };
+    AtPicture(list, 53, [&] { list.file->FilePlayPause(0); });
+    ASSERT_EQ(list.Start(), S_OK);
+    waitFor(54);
+    list.file->FileRateSet(-1);
+    for (int number : {53, 52, 51, 50}) {
+        list.file->FilePlayPause(0);
+        waitFor(number);
+    }
+    list.file->FileRateSet(1);
+    list.record.Forget();
+    EXPECT_EQ(list.Play(), "50-79");
+}
+
+// No picture follows in the other direction, and no break lies there.
+TEST(Operator, TurnedRoundOnItsFirstPictureAnItemEndsWithoutItsBreaks) {
+    for (double rate : {1, -1}) {
+        Operator list;
+        AddAdvert(list.Add(LongFilm(), Pictures(0, 49)), 1);
+        list.file->FileRateSet(rate);
+        list.file->FilePlayPause(0);
+        list.Stands(rate > 0 ? 0 : 49, "at its beginning");
+        list.file->FileRateSet(-rate);
+        list.file->FilePlayStop(0);
+        list.record.Forget();
+        EXPECT_EQ(list.Play(), "") << rate;
+    }
+}
+
 TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
     Operator list;
     const ComPtr<IZItem> item =
