@@ -523,7 +523,12 @@ double CCoZFile::FrameLength() { return FrameDurationFromRate(InputRate(), 40000
 bool CCoZFile::GoBesideLastFrame() {
     ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
     if (!reader) return false;
-    reader->FilePosSet(position_ + std::copysign(FrameLength(), rate_) + kMargin, 0);
+    double place = position_ + std::copysign(FrameLength(), rate_) + kMargin;
+    if (place < 0) {    // that was the first picture, and below 0 is where play begins
+        onlyEndsIn_ = stretch_.load();
+        place = 0;
+    }
+    reader->FilePosSet(place, 0);
     return true;
 }
 

@@ -479,6 +479,17 @@ TEST(Operator, TurnedRoundOnItsFirstPictureAnItemEndsWithoutItsBreaks) {
     }
 }
 
+TEST(Operator, TurnedRoundFromAStandstillTheListGoesOnBeforeAFilmsFirstPicture) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(100, 109));
+    list.Add(LongFilm());
+    AtPicture(list, 0, [&] {
+        list.file->FileRateSet(0);
+        list.file->FileRateSet(-1);
+    });
+    EXPECT_EQ(list.Play(), "100-109 0 109-100");
+}
+
 TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
     Operator list;
     const ComPtr<IZItem> item =
