@@ -236,6 +236,7 @@ private:
     HRESULT GoBackTo(double position);
     bool IsBehindLastShown(double position);
     double ClampPosition(double position);
+    double PlaceForReader(double position);
     static double FromStart(double in, double out, double duration);
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;

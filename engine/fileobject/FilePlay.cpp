@@ -239,15 +239,19 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
                 if (target >= 0) position_ = target;    // a rate or an option may come before the first frame
                 return S_FALSE;
             }
-            const double in = options_->in.Get(), out = ClampPosition(std::numeric_limits<double>::max());
-            double place = std::min(target, LastPlace(in, out));
-            if (place >= 0) place = std::max(place, FirstPlace(in, out, InputRate()));
-            HRESULT hr = file->FilePosSet(place, preroll);
+            HRESULT hr = file->FilePosSet(PlaceForReader(target), preroll);
             if (readers_.Current() != reader) continue;    // it has just given way to another one
             if (SUCCEEDED(hr) && target >= 0) position_ = target;
             return hr;
         }
     });
+}
+
+// For a reader: of the pictures that play, the one there or the nearest. Below 0 stays the beginning.
+double CCoZFile::PlaceForReader(double position) {
+    const double in = options_->in.Get(), out = ClampPosition(std::numeric_limits<double>::max());
+    const double place = std::min(position, LastPlace(in, out));
+    return place >= 0 ? std::max(place, FirstPlace(in, out, InputRate())) : place;
 }
 
 // Of a film that was interrupted there, and now only ends: a position would lead to that picture once more.
@@ -535,7 +539,7 @@ bool CCoZFile::GoBesideLastFrame() {
 // As a single picture: behind the pause it would stand for those that high speed left out.
 bool CCoZFile::ShowLastFrameAnew() {
     ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
-    if (reader) reader->FilePosSet(position_ + kMargin, 0);
+    if (reader) reader->FilePosSet(PlaceForReader(position_ + kMargin), 0);
     return static_cast<bool>(reader);
 }
 
