@@ -82,7 +82,10 @@ int64_t CCoZFile::SilenceGet_I() {
 bool CCoZFile::StandsInPause() {
     eZState state = eZS_Closed;
     for (ComPtr<IUnknown> player(Identity()); player && state != eZS_Paused;) {
-        if (const auto asked = player.As<IZObject>()) asked->ObjectStateGet(&state);
+        if (const auto list = player.As<IZFilmPlayer_I>())
+            state = list->FilmIsHeld_I() ? eZS_Paused : eZS_Running;
+        else if (const auto asked = player.As<IZObject>())
+            asked->ObjectStateGet(&state);
         ComPtr<IUnknown> outer;
         if (const auto packer = player.As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, outer.Put());
         player = std::move(outer);

@@ -60,4 +60,5 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
     virtual bool FilmIsSeen_I() = 0;    // what the player receives now goes on air, and isn't dropped
+    virtual bool FilmIsHeld_I() = 0;    // the player pauses, also in a break, which its state tells instead
 };

@@ -73,6 +73,7 @@ public:
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
     bool FilmIsSeen_I() override { return !list_.WaitsForItsTurn(); }
+    bool FilmIsHeld_I() override { return ListState() == eZS_Paused; }
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -161,8 +162,8 @@ private:
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
         return list_.breaks.UpdateBreakState(source, time);
     }
-    void StartDueBreaks(IUnknown* source) override;
     void OnItemHeld(IUnknown* source, const Z_TIME& time) override { list_.breaks.StandOn(source, time); }
+    void StartDueBreaks(IUnknown* source) override;
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
     bool IsMutedInPause(IUnknown* source) override {

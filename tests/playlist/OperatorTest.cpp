@@ -479,6 +479,18 @@ TEST(Operator, TurnedRoundOnItsFirstPictureAnItemEndsWithoutItsBreaks) {
     }
 }
 
+// As an item does.
+TEST(Operator, ABreakInAPauseShowsThePictureNextToItsNewMark) {
+    Operator list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49));
+    ComPtr<IZItem> advert;
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), BStr(Pictures(100, 149)), advert.Put()),
+              S_OK);
+    list.PauseAt(130);
+    advert->FileInOutSet(4, 4.8);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number == 119; });
+}
+
 TEST(Operator, TurnedRoundFromAStandstillTheListGoesOnBeforeAFilmsFirstPicture) {
     OnePass list;
     list.Add(LongFilm(), Pictures(100, 109));
