@@ -374,10 +374,10 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
             const struct Passing {
                 bool& passes;
                 ~Passing() { passes = false; }
-            } passing{passesPause_ = bridges.has_value()};
+            } passing{passesPause_ = true};    // a step is for the picture that comes next
             PutOut(lastChannel_.c_str(), source, own.Get());
         }
-        if (bridges && (HasPictureOf(source) || std::chrono::steady_clock::now() - begin >= *bridges))
+        if (!bridges || HasPictureOf(source) || std::chrono::steady_clock::now() - begin >= *bridges)
             CountPause(length);
         SleepMillisecond();
     }

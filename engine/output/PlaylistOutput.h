@@ -47,7 +47,7 @@ public:
     // waits: for a frame that is still being delivered; else its thread may do it.
     // False: there is none.
     bool HoldLastPicture(IUnknown* source, bool waits);
-    // The same while the list runs, and waits for what follows the source. A pause holds the picture until it is over.
+    // The same while the list waits for what follows the source. Steps that come meanwhile are for that.
     void RepeatWhile(IUnknown* source, const std::function<bool()>& waits) { Repeat(source, waits, {}); }
     // While the source gives no frames, whether the list runs or pauses. The next one that comes takes over. The time
     // of a pause begins with the source's first picture, or after `longest` without one.

@@ -577,6 +577,30 @@ TEST_F(SlowFile, WhatComesBehindAnEndPlaysWhileTheNextOneOpens) {
     }
 }
 
+TEST_F(SlowFile, StepsInAPauseLeadIntoOneThatStillOpens) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(40, 49));
+    auto opens = std::make_shared<std::atomic<bool>>(false);
+    AtPicture(list, 8, [&] {
+        beforeOpening = [opens] {
+            while (!*opens) SleepMillisecond();
+        };
+        next.As<IZObject>()->ObjectClose();
+        list.file->FilePlayPause(0);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    for (int step = 0; step < 3; ++step) {    // over the end, and then while it opens
+        const size_t before = list.record.Entries().size();
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number == 9 && entries.size() > before + 5; });
+        list.file->FilePlayPause(0);
+    }
+    *opens = true;
+    list.record.WaitUntil([](auto& entries) { return entries.back().number == 42; });
+    EXPECT_EQ(list.State(), eZS_Paused);
+}
+
 // Its end was told already, and the next film not yet open.
 TEST_F(SlowFile, AFilmThatIsTurnedRoundAtItsEndPlaysOn) {
     struct {
