@@ -211,6 +211,7 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
         list_.play.MarkHalted();
     } else if (stopIn || stopOut) {
         list_.play.Stop(stopIn.seconds + stopOut.seconds);
+        if (!list_.IsPlaying()) list_.play.MarkHalted();    // a nested list pauses instead
     }
 }
 

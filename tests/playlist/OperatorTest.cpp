@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "foundation/Timecode.h"
+#include "platform/system/WorkPool.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -500,6 +501,16 @@ TEST(Operator, TurnedRoundFromAStandstillTheListGoesOnBeforeAFilmsFirstPicture) 
         list.file->FileRateSet(-1);
     });
     EXPECT_EQ(list.Play(), "100-109 0 109-100");
+}
+
+TEST(Operator, TurnedRoundInATimedStopTheListGoesBackIntoTheItemBeforeIt) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9)).As<IZProps>()->PropsSet(u"stop_out", u"0.4");
+    list.Add(LongFilm(), Pictures(100, 109));
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "stop 0.400") QueueWork([file = list.file] { file->FileRateSet(-1); });
+    };
+    EXPECT_EQ(list.Play(), "0-9 9-0");
 }
 
 TEST(Operator, ASoundFileTellsWhereItPlaysBackwards) {
