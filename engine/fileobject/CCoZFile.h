@@ -238,6 +238,8 @@ private:
     double ClampPosition(double position);
     double PlaceForReader(double position);
     static double FromStart(double in, double out, double duration);
+    // Its end isn't known yet. Its recorder may also go on after a while.
+    bool IsStillWritten() const { return options_->stillRecorded.Get() && wholeIn_ != presents_; }
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
@@ -350,7 +352,8 @@ private:
     std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which goes on, or takes over, behind its last frame
     std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
 
-    ZClock durationAge_;    // since a file that still grows was asked for its length
+    ZClock durationAge_;                           // since a file was asked whether it grows, and for its length
+    std::atomic<uint64_t> wholeIn_{UINT64_MAX};    // the present target, once nobody writes it any more
 
     CRWSynchroLiteRW changeLock_;              // see Changing
     std::atomic<int> comingTargets_{0};        // that clients are setting

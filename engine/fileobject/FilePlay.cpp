@@ -269,8 +269,8 @@ double CCoZFile::FromStart(double in, double out, double duration) {
 
 double CCoZFile::ClampPosition(double position) {
     const double in = options_->in.Get();
-    const double out = options_->stillRecorded.Get() ? options_->out.Get()
-                                                     : FromStart(in, options_->out.Get(), options_->duration.Get());
+    const double out =
+        IsStillWritten() ? options_->out.Get() : FromStart(in, options_->out.Get(), options_->duration.Get());
     if (rate_ <= 0 && position < 0) return out > in ? out : -0.001;    // below 0: the reader knows where its end is
     position = std::max({position, in, 0.0});
     return out > in ? std::min(position, out) : position;
@@ -301,7 +301,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     }
     const double position = position_;
     const bool forward = rate_ >= 0;
-    if (!options_->stillRecorded.Get()) out = FromStart(in, out, options_->duration.Get());
+    if (!IsStillWritten()) out = FromStart(in, out, options_->duration.Get());
     const bool isBefore = in > position, isBehind = position > out && out > in;
     // What runs has left its range and ends with its next frame: a jump would show an old picture first.
     const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause();
@@ -420,12 +420,17 @@ HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
         }
         if (!duration) return S_OK;
         *duration = options_->duration.Get();
-        ComPtr<IZFile> reader = options_->stillRecorded.Get() ? readers_.Current().As<IZFile>() : nullptr;
+        const ComPtr<IZFile> reader = readers_.Current().As<IZFile>();
         if (!reader || durationAge_.GetTime() <= kDurationAge) return S_OK;
+        durationAge_.SetTime(0);
+        std::string answer;
+        const bool grows = PropsGetAny(reader.Get(), "info::play_while_rec", &answer) == S_OK && ParseBoolText(answer);
+        if (grows) options_->stillRecorded.Set(true);    // its opening may have been too short to see that
+        if (!options_->stillRecorded.Get()) return S_OK;
+        wholeIn_ = grows ? UINT64_MAX : presents_.load();
         double now = 0;
         if (SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)) && now > 0) options_->duration.Set(*duration = now);
         if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetGrew();
-        durationAge_.SetTime(0);
         return S_FALSE;
     });
 }
@@ -581,7 +586,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
         rate = std::abs(rate);
         if (hasRange && out <= in && programme_.IsInterrupted()) out = std::max(options_->duration.Get(), in + kMargin);
     }
-    if (out < 0 && !options_->stillRecorded.Get()) out = std::max(options_->duration.Get() + out, in + 0.001);
+    if (out < 0 && !IsStillWritten()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
 
     // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.

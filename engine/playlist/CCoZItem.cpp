@@ -432,7 +432,8 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 
 int64_t CCoZItem::GrownDuration() {
     // S_FALSE: the file is still being recorded.
-    if (FileInOutGet(nullptr, nullptr, nullptr) == S_FALSE) UpdateRange();
+    double length = 0;
+    if (FileInOutGet(nullptr, nullptr, &length) == S_FALSE) UpdateRange();
     return times_->playDuration;
 }
 

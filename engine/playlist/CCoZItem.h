@@ -144,6 +144,7 @@ public:
     int64_t ListOffset() const { return times_->offset; }    // 100 ns
     // 100 ns, with its breaks.
     int64_t GetItemPlayDuration() { return times_->isRecording ? GrownDuration() : times_->playDuration.load(); }
+    int64_t GrownDuration();    // asks the file whether it grows
     int64_t ListDuration() { return times_->isSkipped ? 0 : GetItemPlayDuration(); }    // what its list counts for it
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
@@ -234,7 +235,6 @@ private:
     bool PlaysNews();             // to which a client's position belongs; before its turn it is one in the film
     bool ExchangeInner(ComPtr<IUnknown>* object);
     HRESULT CloseInner(bool full, bool hasLeft);    // a nested list that has left plays into this one no more
-    int64_t GrownDuration();
     LiveItemTime::Range LiveRange();
     void BindInner();
     void UnbindInner();

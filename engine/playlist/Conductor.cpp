@@ -146,6 +146,7 @@ void Conductor::LookAndWatch() {
         if (list_.IsPlaying()) list_.play.ReviewFirst(list_.WaitsForItsTurn());
         if (list_.IsPlaying() && list_.WaitsForItsTurn()) LookAtFeedOffAir();
         if (list_.IsPlaying()) list_.next.ReviewNext();
+        if (list_.IsPlaying()) list_.starter.FollowGrowth();
         if (list_.IsPlaying()) list_.breaks.Review();
         if (list_.IsPlaying()) list_.titles.Review();
         if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();

@@ -208,6 +208,14 @@ int64_t ItemList::DurationAt(int32_t index) const {
     return times.isRecording ? items_[index]->GetItemPlayDuration() : times.playDuration.load();
 }
 
+bool ItemList::IsCounted(const Item& item) const {
+    ListHold hold(locks_, LockMode::Read, "IsCounted");
+    const int32_t index = hold ? IndexOf(item) : -1;
+    if (index < 0) return true;
+    const int64_t end = index + 1 < Count() ? times_[index + 1]->offset.load() : Duration();
+    return end == times_[index]->offset + DurationAt(index);
+}
+
 // Notes the first entry that leads, and gives the time at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
     int64_t offset = 0;

@@ -72,6 +72,7 @@ public:
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     bool KnowsTo(int64_t time) const;                 // what lies there: the lengths of all films before it
+    bool IsCounted(const Item& item) const;           // with the length that it has now
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
     // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
     int64_t TimeBeforeOut(const Item& item) const;

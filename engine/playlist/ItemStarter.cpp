@@ -378,6 +378,13 @@ void ItemStarter::TakeNewDuration(const Item& item) {
     list_.owner.NotifyContainer_I();
 }
 
+void ItemStarter::FollowGrowth() {
+    for (const Item& item : {list_.items.Current(), list_.items.Next()}) {
+        if (item) item->GrownDuration();
+        if (item && item->Times().isRecording && !list_.items.IsCounted(item)) TakeNewDuration(item);
+    }
+}
+
 // ---- Current and next ----
 
 void ItemStarter::InitCur(const Item& item) {

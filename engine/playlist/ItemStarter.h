@@ -122,6 +122,7 @@ public:
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more. A film may have been mended, or copied to its place.
     void OpenNextAgain();
+    void FollowGrowth();    // of recordings that play while they are still written: what follows them begins later
     bool PreparesNext() const;                           // else an item is opened at its turn
     bool MayFollow(const ItemList::Item& item) const;    // it can play, and hasn't failed to open for its next turn
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
