@@ -8,14 +8,16 @@ using namespace nolvaret;
 
 namespace {
 
-// Six seconds, of which two are there when the list opens them. The rest comes within a second.
+// Six seconds, of which two are there when the list opens them. The rest comes soon after that.
 struct Recording {
-    void GoOn() {
-        recorder = std::jthread([this] {
+    // Byte by byte until this list shows it.
+    void GoOnFor(OnePass& list) {
+        recorder = std::jthread([this, &list] {
             std::ofstream file(path, std::ios::binary | std::ios::app);
-            const size_t step = film.size() / 1000;
-            for (size_t at = film.size() / 3; at < film.size(); at += step) {
+            for (size_t at = film.size() / 3; at < film.size();) {
+                const size_t step = list.record.Frames().empty() ? 1 : film.size() / 500;
                 file << film.substr(at, step) << std::flush;
+                at += step;
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
             }
         });
@@ -41,13 +43,13 @@ TEST(GrowingFile, IsAsLongAsItIsByNow) {
         {"out=-1", 0, 0, "0-1[0-3]. 0-4"},
         {"", 0, 4, "0-50 100-149 0-4"},
     };
-    std::vector<Recording> recordings(std::size(cases));
     std::vector<OnePass> lists(std::size(cases));
+    std::vector<Recording> recordings(std::size(cases));
     std::vector<ComPtr<IZItem>> next;
     for (size_t i = 0; const auto& c : cases) {
         OnePass& list = lists[i];
         list.Set("rate_control", "1");
-        recordings[i].GoOn();
+        recordings[i].GoOnFor(list);
         const ComPtr<IZItem> talk = list.Add(recordings[i].path, c.params);
         next.push_back(list.Add(LongFilm(), Pictures(0, 4)));
         if (c.breakAt != 0)
