@@ -309,6 +309,7 @@ TEST_F(SlowFile, ThatHasFailedAheadOfItsTurnIsPassedOverThere) {
     AtPicture(list, 40, [&] {
         ComPtr<IZItem> next;
         while (next != last) SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+        for (eZState state = eZS_Closed; state <= eZS_Stopped; SleepMillisecond()) last->FileStateGet(&state, nullptr);
         takesLong = true;
     });
     ASSERT_EQ(list.Start(), S_OK);
