@@ -110,11 +110,11 @@ void IZProxyImpl2::EndDeliveries_I() {
 
 void IZProxyImpl2::OutputFormat(Z_AV_PROPS* format) { Formats().ResolveOutputFormat(nullptr, format); }
 
-// The rate of an item contains that of its list, which the list applies itself.
 double IZProxyImpl2::RateOf(const Z_TIME& frame) {
     return IsPauseRepeat(frame.eFFlags) || frame_times::HasOwnPace(frame) ? 1.0 : ConversionRate();
 }
 
+// The rate of an item contains that of its list, which the list applies itself.
 double IZProxyImpl2::ConversionRate() {
     const double rate = PlaybackRate();
     if (internalReceiver_ <= 0) {

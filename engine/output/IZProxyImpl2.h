@@ -119,8 +119,8 @@ protected:
     virtual void OnHeld(IZFFrame_I* /*frame*/) {}    // a pause stands on that one, though a later one may have come
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
-    // What follows a timed pause that is over isn't open yet: its picture stands until then.
     virtual void OnRepeated(IUnknown* /*source*/) {}    // whose picture a pause has shown again
+    // What follows a timed pause that is over isn't open yet: its picture stands until then.
     virtual bool IsPauseNeeded_I() { return false; }
     // A timed pause is over: ends in FinishPause, with the state in which the object goes on.
     virtual void ResumeAfterPause_I() { FinishPause(eZS_Running); }

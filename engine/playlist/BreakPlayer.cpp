@@ -167,8 +167,8 @@ HRESULT BreakPlayer::PlayByClock(const Item& item) {
     const std::optional<BreakList::Entry> entry =
         owner && list_.IsPlaying() ? owner->Breaks().MakeDue(item) : std::nullopt;
     if (!entry) return Z_E_INDEX;
-    const bool pauses = list_.owner.ListState() == eZS_Paused;
-    if (pauses || (owner->IsInBreak() && !entry->isCommand)) {    // it follows, as others of the same time do
+    const bool waits = list_.owner.ListState() == eZS_Paused || owner->IsInterrupted();
+    if (waits || (owner->IsInBreak() && !entry->isCommand)) {    // it follows, as others of the same time do
         Prepare();
         return S_OK;
     }

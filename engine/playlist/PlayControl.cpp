@@ -173,6 +173,8 @@ bool PlayControl::WaitsBehindCurrent() const {
 
 void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
+    // An entry `pause` that the operator steps over: his pause goes on, and no further.
+    if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
     const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : Item();
     const Item held = WithoutCommand(list_.items.Current());
     const bool hasNothing = held && (held->IsCommand() || list_.items.IndexOf(held) < 0);    // it has left the list

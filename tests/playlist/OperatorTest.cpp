@@ -152,21 +152,29 @@ TEST(Operator, EachStepCounts) {
 }
 
 TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
-    OnePass list;
-    for (int first : {0, 100})
-        list.Add(LongFilm(), Pictures(first, first + 1)).As<IZProps>()->PropsSet(u"pause_in", u"0.04");
-    std::vector<int> stood;
-    for (int step = 0; step < 4; ++step) {
-        list.file->FilePlayPause(0);    // the first one starts the list
-        list.record.WaitUntil([&](const std::vector<Record::Entry>& entries) {
-            const Record::Entry& last = entries.back();
-            const bool isHeld = last.event.empty() && (last.flags & eZFF_Pause) == eZFF_Pause;
-            if (!isHeld || (!stood.empty() && stood.back() == last.number)) return false;
-            stood.push_back(last.number);
-            return true;
-        });
+    for (const bool isEntry : {false, true}) {
+        SCOPED_TRACE(isEntry ? "behind an entry `pause`" : "pause_in");
+        OnePass list;
+        for (int first : {0, 100}) {
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(first, first + 1));
+            if (!isEntry)
+                item.As<IZProps>()->PropsSet(u"pause_in", u"0.04");
+            else if (first == 0)
+                list.playlist->PlaylistCommandAdd(u"pause", u"0.04");
+        }
+        std::vector<int> stood;
+        for (int step = 0; step < 4; ++step) {
+            list.file->FilePlayPause(0);    // the first one starts the list
+            list.record.WaitUntil([&](const std::vector<Record::Entry>& entries) {
+                const Record::Entry& last = entries.back();
+                const bool isHeld = last.event.empty() && (last.flags & eZFF_Pause) == eZFF_Pause;
+                if (!isHeld || (!stood.empty() && stood.back() == last.number)) return false;
+                stood.push_back(last.number);
+                return true;
+            });
+        }
+        EXPECT_THAT(stood, testing::ElementsAre(0, 1, 100, 101));
     }
-    EXPECT_THAT(stood, testing::ElementsAre(0, 1, 100, 101));
 }
 
 // In play the film's only key frame stands for it.

@@ -1161,12 +1161,12 @@ TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
     EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
 
-// Though their time comes together, and while an advert plays or the list pauses.
+// Though their time comes together, and while an advert or news play or the list pauses.
 TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     const std::string clip = MakeClip({.frames = 250});
-    for (const std::string_view meanwhile : {"", "advert", "pause"}) {
+    for (const std::string_view meanwhile : {"", "advert", "news", "pause"}) {
         SCOPED_TRACE(meanwhile);
-        const bool pauses = meanwhile == "pause", hasAdvert = meanwhile == "advert";
+        const bool pauses = meanwhile == "pause", hasAdvert = meanwhile == "advert", hasNews = meanwhile == "news";
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
@@ -1179,7 +1179,9 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
         for (const char16_t* range : {u"in=8 out=8.2", u"in=8.4 out=8.6"}) list.StartAt(addBreak(0, range), "13:00:00");
         if (hasAdvert) addBreak(0.4, u"in=4 out=5");
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForPicture(hasAdvert ? 102 : 5);
+        list.WaitForPicture(5);
+        if (hasNews) film->FileNameSet(BStr(clip), u"change_type=break in=4 out=5");
+        if (hasAdvert || hasNews) list.WaitForPicture(102);
         if (pauses) list.file->FilePlayPause(0);
         list.Task("13:00:00", "mark");
         list.SetClock("13:00:00");
@@ -1187,7 +1189,7 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
         if (pauses) list.Start();
         list.record.WaitForEvent("EOL");
         // One that opens late on a slow machine comes after some more of the film.
-        for (const std::string part : {" 200-204 ", " 210-214 ", hasAdvert ? " 100-124 " : " "})
+        for (const std::string part : {" 200-204 ", " 210-214 ", hasAdvert || hasNews ? " 100-124 " : " "})
             EXPECT_THAT(list.Pictures(), testing::HasSubstr(part));
     }
 }
