@@ -1298,7 +1298,7 @@ const Reaction kReactions[] = {
          const std::string news = "change_type=break " + Pictures(50, 54);
          EXPECT_EQ(QueryFor<IZFile>(item)->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
      },
-     "0-5 100-104 50-54 6-9 200-201"},
+     "0-5 100-104 50-54 6-9 200-201", true},
     {"break-start 0.2", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5"},
     {"break-done", [](OnePass& list, IZBreaks*) { list.Close(), list.record.Add({"EOL"}); }, "0-5 100-104"},
 };
