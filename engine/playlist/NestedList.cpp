@@ -90,6 +90,23 @@ bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     return IsSkipped(around, isCommand);
 }
 
+NestedList NestedList::Around(PlaylistParts& list) {
+    NestedList outer;
+    if (const ComPtr<CCoZPlaylist> found = FindOuter(list)) {
+        outer.owner_ = found->List().owner.Identity();
+        outer.list_ = &found->List();
+    }
+    return outer;
+}
+
+bool NestedList::IsBehindOther(PlaylistParts& list, int64_t startTime) {
+    const NestedList outer = Around(list);
+    if (!outer) return false;
+    const Item first = outer->scheduledStarts.FindOfTime(startTime, 0);
+    const bool isFirst = !first || IsSameItem(first->Identity(), list.owner.Identity());
+    return !isFirst || IsBehindOther(*outer.list_, startTime);
+}
+
 bool NestedList::IsOnAir(PlaylistParts& list) {
     const ComPtr<CCoZPlaylist> outer = FindOuter(list);
     const Item playing =

@@ -31,6 +31,10 @@ public:
     // From inside: a list around this one passes over the item that holds it, or ends before it. A command counts there
     // all the same.
     static bool IsSkipped(PlaylistParts& list, bool isCommand);
+    // From inside: the list around this one; empty without one.
+    static NestedList Around(PlaylistParts& list);
+    // From inside: in a list around this one another item of that start time comes first.
+    static bool IsBehindOther(PlaylistParts& list, int64_t startTime);
     // From inside: the list around this one runs, and has this one on air.
     static bool IsOnAir(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.
@@ -39,6 +43,8 @@ public:
     static ItemList::Item SourceOf(ItemList::Item item);
 
 private:
+    NestedList() = default;
+
     ComPtr<IUnknown> owner_;
     PlaylistParts* list_ = nullptr;
 };

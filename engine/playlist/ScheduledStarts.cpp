@@ -82,24 +82,44 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     const int32_t index = list_.items.IndexOf(item), current = list_.items.IndexOf(list_.items.Current());
     int32_t leader = index;
     while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;
-    const int32_t first = list_.items.IndexOf(FindOfItsTime(list_.items.At(leader), false));
+    const int32_t first = list_.items.IndexOf(FindOfTime(list_.items.At(leader)->StartTime().Get().time, 0));
     if (current > index || current < (first >= 0 ? std::min(first, leader) : leader)) return false;
     if (item->IsCommand()) list_.scheduler.LeaveRun(item.Get());
     return true;
 }
 
-// The first one of the list with that start time, or the first one behind it.
-Item ScheduledStarts::FindOfItsTime(const ItemList::Item& item, bool isBehind) const {
-    ListHold hold(list_.locks, LockMode::Read, "FindOfItsTime");
-    const int32_t index = hold ? list_.items.IndexOf(item) : -1;
-    if (index < 0) return nullptr;
-    const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
+// The first one from there on with that start time, which may be inside a nested list.
+Item ScheduledStarts::FindOfTime(int64_t time, int32_t from) const {
+    const int64_t now = list_.scheduler.Time();
+    ListHold hold(list_.locks, LockMode::Read, "FindOfTime");
+    if (!hold || from < 0 || from >= list_.items.Count()) return nullptr;
     const std::vector<Item>& items = list_.items.Items();
-    const auto found = std::find_if(items.begin() + (isBehind ? index + 1 : 0), items.end(), [&](const Item& other) {
-        return !other->IsCommand() && other->Times().leads && list_.items.IsToPlay(other) &&
-               MeanSameMoment(other->StartTime().Get().time, time, now);
+    const auto found = std::find_if(items.begin() + from, items.end(), [&](const Item& other) {
+        if (other->IsCommand() || !list_.items.IsToPlay(other)) return false;
+        if (other->Times().leads) return MeanSameMoment(other->StartTime().Get().time, time, now);
+        const NestedList nested(other);
+        return nested && nested->scheduledStarts.FindOfTime(time, 0);
     });
     return found != items.end() ? *found : nullptr;
+}
+
+// The item there can't play: the next one of that time does, also inside this list or around it. Without a lock.
+void ScheduledStarts::LeaveTimeToNext(int64_t time, int32_t index) {
+    if (const Item next = FindOfTime(time, index + 1)) {
+        const NestedList nested(next);
+        if (next->Times().leads)
+            Play(Start(next, StartTime::Item));
+        else if (nested)
+            nested->scheduledStarts.LeaveTimeToNext(time, -1);
+    } else if (const NestedList outer = NestedList::Around(list_)) {
+        int32_t place = -1;
+        {
+            ListHold hold(outer->locks, LockMode::Read, "LeaveTimeToNext");
+            if (!hold) return;
+            place = outer->items.IndexOf(outer->items.FindListItem(list_.owner.Identity()));
+        }
+        if (place >= 0) outer->scheduledStarts.LeaveTimeToNext(time, place);
+    }
 }
 
 // It is no part of what plays, in this list or one around it.
@@ -139,8 +159,9 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
     }
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
     if (kind == StartTime::Item && !item->IsCommand()) {    // the first one starts, and the others follow in order
-        const Item first = FindOfItsTime(item, false);
-        if (first && first != item) return S_OK;
+        const int64_t time = item->StartTime().Get().time;
+        const Item first = FindOfTime(time, 0);
+        if ((first && first != item) || NestedList::IsBehindOther(list_, time)) return S_OK;
     }
 
     return Play(Start(item, kind));
@@ -193,9 +214,11 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
     // Another item in its place would cost what plays, and all between them.
-    if (list_.IsPlaying() && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
-        if (const Item other = kind == StartTime::Item ? FindOfItsTime(item, true) : Item())
-            list_.Later({}, [this, other, kind] { Play(Start(other, kind)); });
+    const bool isOnAir = list_.IsPlaying() || NestedList::Around(list_);
+    if (isOnAir && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
+        const int32_t index = list_.items.IndexOf(item);
+        if (kind == StartTime::Item)
+            list_.Later({}, [this, time = start.time.time, index] { LeaveTimeToNext(time, index); });
         return E_FAIL;
     }
     list_.starter.EndWaits();    // one that is still late has lost its time

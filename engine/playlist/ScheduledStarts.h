@@ -22,6 +22,7 @@ public:
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
     HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
+    ItemList::Item FindOfTime(int64_t time, int32_t from) const;
 
 private:
     struct Start {
@@ -41,7 +42,7 @@ private:
     HRESULT PlayOpen(const Start& start);
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
-    ItemList::Item FindOfItsTime(const ItemList::Item& item, bool isBehind) const;
+    void LeaveTimeToNext(int64_t time, int32_t index);
 
     PlaylistParts& list_;
 };

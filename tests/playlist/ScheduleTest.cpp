@@ -257,6 +257,32 @@ TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
     }
 }
 
+TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherThoughOneIsInANestedList) {
+    for (const bool isNestedFirst : {false, true})
+        for (const bool isFirstMissing : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isNestedFirst << isFirstMissing);
+            ScheduledList list;
+            list.Set("rate_control", "1");
+            list.Set("loop", "false");
+            list.Add("red");
+            for (const bool isNested : {isNestedFirst, !isNestedFirst}) {
+                const bool isFirst = isNested == isNestedFirst;
+                const std::string film = isFirst && isFirstMissing ? "/nothere.mkv" : MakeClip({.frames = 50});
+                const char16_t* range = isFirst ? u"in=0.4 out=0.6" : u"in=0.8 out=1";
+                ComPtr<IZPlaylist> outer = list.playlist;
+                if (isNested) outer = list.Add("", "playlist").As<IZPlaylist>();
+                outer.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+                ComPtr<IZItem> item;
+                ASSERT_EQ(outer->PlaylistAdd(nullptr, BStr(film), range, nullptr, item.Put()), S_OK);
+                list.StartAt(item, "13:00:00");
+            }
+            ASSERT_EQ(list.Start(), S_OK);
+            list.SetClock("12:59:59.600");
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), isFirstMissing ? "20-24" : "10-14 20-24");
+        }
+}
+
 TEST_F(Schedule, RunsAnAutomaticStartAtTheTimeOfTheLastEdit) {
     SetClock("12:09:29");
     const ComPtr<IZItem> film = Add("red", "out=60");
