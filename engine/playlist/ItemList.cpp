@@ -263,7 +263,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
                                                                   : ItemStartTime::Leader{};
     int32_t leader = -1;
-    bool isKnown = IsTimeKnown(first);
+    bool isKnown = first > firstSpecified_ && IsTimeKnown(first);    // else nothing follows there
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
         if (followers.empty()) return;
@@ -293,7 +293,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
-        isKnown &= HasLength(index);
+        isKnown = isKnown && HasLength(index);
     }
     duration_ = offset;
     moveFollowers();
