@@ -38,6 +38,15 @@ struct PlayedList : OnePass {
     void WaitForPicture(int number) {
         record.WaitUntil([number](auto& entries) { return entries.back().number == number; });
     }
+    // The news are replaced while the list plays. Once `waiting` has the new ones, that place leads close to its turn.
+    void PlayWithNewNews(const ComPtr<IZItem>& waiting, double place) {
+        ASSERT_EQ(Start(), S_OK);
+        WaitForPicture(5);
+        news.Replace();
+        WaitUntilItIsNew(waiting);
+        file->FilePosSet(place, 0);
+        record.WaitForEvent("EOL");
+    }
     const News news;
 };
 
@@ -47,12 +56,7 @@ TEST(ReplacedFile, IsTheNextItem) {
     PlayedList list;
     list.Add(LongFilm());
     const ComPtr<IZItem> next = list.Add(list.news.path);
-    ASSERT_EQ(list.Start(), S_OK);
-    list.WaitForPicture(5);
-    list.news.Replace();
-    WaitUntilItIsNew(next);
-    list.file->FilePosSet(9.8, 0);
-    list.record.WaitForEvent("EOL");
+    list.PlayWithNewNews(next, 9.8);
     EXPECT_THAT(list.Runs(), testing::EndsWith("245-249 100-174"));
     EXPECT_NEAR(list.Duration(), 13, 0.01);
 }
@@ -78,12 +82,7 @@ TEST(ReplacedFile, IsABreak) {
     PlayedList list;
     ComPtr<IZItem> spot;
     list.Add(LongFilm()).As<IZBreaks>()->BreaksAdd(8, nullptr, BStr(list.news.path), nullptr, spot.Put());
-    ASSERT_EQ(list.Start(), S_OK);
-    list.WaitForPicture(5);
-    list.news.Replace();
-    WaitUntilItIsNew(spot);
-    list.file->FilePosSet(7.8, 0);
-    list.record.WaitForEvent("EOL");
+    list.PlayWithNewNews(spot, 7.8);
     EXPECT_THAT(list.Runs(), testing::EndsWith("-200 100-174 201-249"));
 }
 
