@@ -9,21 +9,16 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-namespace {
+NestedList::NestedList(const Item& item) : NestedList(item->InnerObject().As<IZContainerItem_I>()) {}
 
-ComPtr<CCoZPlaylist> FindOuter(PlaylistParts& list) {
-    ComPtr<IZContainer_I> container;
-    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
-    return ComPtr<CCoZPlaylist>(static_cast<CCoZPlaylist*>(container.As<IZContainerItem_I>().Get()));
+NestedList::NestedList(const ComPtr<IZContainerItem_I>& list) : owner_(list) {
+    if (list) list_ = &static_cast<CCoZPlaylist*>(list.Get())->List();    // no other class has that interface
 }
 
-}    // namespace
-
-NestedList::NestedList(const Item& item) {
-    const auto inner = item->InnerObject().As<IZContainerItem_I>();
-    if (!inner) return;
-    owner_ = inner;
-    list_ = &static_cast<CCoZPlaylist*>(inner.Get())->List();    // no other class has that interface
+NestedList NestedList::Around(PlaylistParts& list) {
+    ComPtr<IZContainer_I> container;
+    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
+    return NestedList(container.As<IZContainerItem_I>());
 }
 
 Item NestedList::Source() const {
@@ -61,21 +56,21 @@ bool NestedList::IsPaused(PlaylistParts& list) {
 }
 
 bool NestedList::IsHeldByOuter(PlaylistParts& list) {
-    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
-    return outer && IsPaused(outer->List());
+    const NestedList outer = Around(list);
+    return outer && IsPaused(*outer.list_);
 }
 
 bool NestedList::IsAwaitedToBegin(PlaylistParts& list) {
-    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
-    const Item awaited = outer ? outer->List().play.FindAwaited() : Item();
+    const NestedList outer = Around(list);
+    const Item awaited = outer ? outer->play.FindAwaited() : Item();
     if (awaited && IsSameItem(awaited->Identity(), list.owner.Identity())) return true;
-    return outer && IsAwaitedToBegin(outer->List());
+    return outer && IsAwaitedToBegin(*outer.list_);
 }
 
 bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
-    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    const NestedList outer = Around(list);
     if (!outer) return false;
-    PlaylistParts& around = outer->List();
+    PlaylistParts& around = *outer.list_;
     {
         ListHold hold(around.locks, LockMode::Read, "IsSkipped");
         if (!hold) return false;
@@ -90,15 +85,6 @@ bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     return IsSkipped(around, isCommand);
 }
 
-NestedList NestedList::Around(PlaylistParts& list) {
-    NestedList outer;
-    if (const ComPtr<CCoZPlaylist> found = FindOuter(list)) {
-        outer.owner_ = found->List().owner.Identity();
-        outer.list_ = &found->List();
-    }
-    return outer;
-}
-
 bool NestedList::IsBehindOther(PlaylistParts& list, int64_t startTime) {
     const NestedList outer = Around(list);
     if (!outer) return false;
@@ -108,17 +94,16 @@ bool NestedList::IsBehindOther(PlaylistParts& list, int64_t startTime) {
 }
 
 bool NestedList::IsOnAir(PlaylistParts& list) {
-    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
-    const Item playing =
-        outer && outer->List().owner.ListState() == eZS_Running ? outer->List().GetPlayingItem() : Item();
+    const NestedList outer = Around(list);
+    const Item playing = outer && outer->owner.ListState() == eZS_Running ? outer->GetPlayingItem() : Item();
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 
 bool NestedList::FadesOut(PlaylistParts& list) {
-    const ComPtr<CCoZPlaylist> outer = FindOuter(list);
+    const NestedList outer = Around(list);
     if (!outer) return false;
-    const TransitionSlot& slot = outer->List().owner.Output().Transition();
-    return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(outer->List());
+    const TransitionSlot& slot = outer->owner.Output().Transition();
+    return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(*outer.list_);
 }
 
 Item NestedList::SourceOf(Item item) {

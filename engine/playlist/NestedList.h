@@ -43,7 +43,7 @@ public:
     static ItemList::Item SourceOf(ItemList::Item item);
 
 private:
-    NestedList() = default;
+    explicit NestedList(const ComPtr<IZContainerItem_I>& list);
 
     ComPtr<IUnknown> owner_;
     PlaylistParts* list_ = nullptr;
