@@ -788,15 +788,15 @@ TEST(PlaylistPlay, TimedStopEndsByItself) {
         SCOPED_TRACE(rate);
         TestList list;
         list.playlist->PlaylistBackgroundSet(nullptr, u"colorbars-pal", nullptr, nullptr);
-        list.Add("red");
+        list.Add(MakeClip({.frames = 250}));
         list.file->FileRateSet(rate);
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
         list.file->FilePlayStop(2.0);
         list.record.WaitForEvent("start stop-done");
-        // It comes behind the 50th. Last frames of the item may still have been on their way.
-        EXPECT_THAT(list.FramesBetween("switch to", "start stop-done"),
-                    testing::AllOf(testing::Ge(50), testing::Le(52)));
+        // It comes behind the 50th. Last frames of the item, which have numbers, may still have been on their way.
+        EXPECT_THAT(std::ranges::count(list.FramesFrom("switch to", "start stop-done"), -1, &Record::Entry::number),
+                    AnyOf(50, 51));
         list.record.WaitForEvent("start");
     }
 }
