@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -106,6 +107,8 @@ std::string MakeClip(const Clip& clip) {
     // Other tests may make the same film at this moment: each writes its own, and the last one stays.
     const fs::path own = Folder() / (std::to_string(getpid()) + "-" + path.filename().string());
     Write(clip, own);
+    // What was written just now could still be growing, so its reader waits for more at its end.
+    fs::last_write_time(own, fs::file_time_type::clock::now() - std::chrono::minutes(1));
     fs::rename(own, path);
     return path;
 }
