@@ -134,7 +134,6 @@ CCoZPlaylist::CCoZPlaylist() {
     list_.items.Bind(Tree());
     list_.timecode.Bind(Tree());
     eventSync_.Bind(Tree(), output_options::kEventSync, "object");
-    out_.Bind(Tree(), list_options::kOut);
     preview_.Create();
     preview_.SetOptions(Tree());
     InitFormats();
@@ -326,7 +325,7 @@ HRESULT CCoZPlaylist::FilePosGet(double* position) {
 }
 
 HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
-    if (in > 0) list_.position.LearnLengthsTo(ToRefTime(in));
+    list_.position.LearnLengthsToMarks(in, out);
     ApiHold api(list_.locks, "FileInOutSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     WriteOption(Tree(), list_options::kIn, in);
@@ -633,7 +632,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     }
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
     const bool takesNoTime = playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
-    if ((out_.Get() <= 0 && in <= 0) || takesNoTime) return ListEnd::None;
+    if ((list_.items.OutPoint() <= 0 && in <= 0) || takesNoTime) return ListEnd::None;
     const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
     return list_.items.IsBehindOut(position) ? ListEnd::List : ListEnd::None;

@@ -204,7 +204,6 @@ private:
     std::atomic<bool> wasOffered_{false};                // to other lists, before it became one of them
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
-    Bound<double> out_;
 
     CAutoObj<IUnknown> fading_;    // the last film's object, while it plays on in the transition out of this list
 

@@ -136,9 +136,14 @@ int32_t ItemList::FirstOfPass() const {
     return index < Count() ? index : 0;
 }
 
+double ItemList::OutPoint() const {
+    const double out = out_.Get();
+    return out < 0 && duration_ > 0 ? std::max(ToSeconds(duration_) + out, in_.Get() + kMargin) : std::max(out, 0.0);
+}
+
 int64_t ItemList::TimeBeforeOut(const Item& item) const {
     const int64_t duration = item->GetItemPlayDuration();
-    const int64_t out = ToRefTime(out_.Get()) - LoopTime() - item->ListOffset();
+    const int64_t out = ToRefTime(OutPoint()) - LoopTime() - item->ListOffset();
     return out > 0 ? std::min(out, duration) : duration;
 }
 
@@ -161,7 +166,7 @@ void ItemList::ItemMapUpdate(int32_t index, bool loop, Removal* removal) {
 }
 
 bool ItemList::IsBehindOut(int64_t time) const {
-    const double out = out_.Get();
+    const double out = OutPoint();
     return out > 0 && ToSeconds(time + LoopTime()) + kMargin >= out;
 }
 

@@ -74,6 +74,7 @@ public:
     bool KnowsTo(int64_t time) const;                 // what lies there: the lengths of all films before it
     bool IsCounted(const Item& item) const;           // with the length that it has now
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
+    double OutPoint() const;    // seconds from the list's beginning, also of one that counts back from its end; 0: none
     // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
     int64_t TimeBeforeOut(const Item& item) const;
     bool IsBehindOut(int64_t time) const;    // of this pass: no picture that begins there plays

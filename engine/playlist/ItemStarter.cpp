@@ -1055,7 +1055,7 @@ bool ItemStarter::HasOpenFirst() const {
 }
 
 bool ItemStarter::OpenFirst() {
-    list_.position.LearnLengthsToInPoint();
+    list_.position.LearnLengthsToMarks();
     const uint64_t stops = list_.play.Stops();
     const auto turn = ItemOpening::Clock::now();
     for (int32_t left = CountItems(); left > 0 && !HasOpenFirst(); --left) {

@@ -21,7 +21,7 @@ constexpr double kEndless = 1e9;    // seconds
 
 // The passes that lie before a time in the list, which is then one in its pass.
 int32_t TakePasses(const PlaylistParts& list, double* time) {
-    const double out = ReadOption(list.owner.Tree(), list_options::kOut);
+    const double out = list.items.OutPoint();
     if (out <= 0) return 0;
     *time = std::min(*time, out - kMargin);    // no picture that plays begins there
     const double length = ToSeconds(list.items.PassLength()), in = ToSeconds(list.items.Duration()) - length;
@@ -131,8 +131,13 @@ void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
     }
 }
 
-void ListPosition::LearnLengthsToInPoint() {
-    if (const int64_t in = list_.items.InPoint(); in > 0) LearnLengthsTo(in);
+void ListPosition::LearnLengthsToMarks() {
+    const PropertyTree& options = list_.owner.Tree();
+    LearnLengthsToMarks(ReadOption(options, list_options::kIn), ReadOption(options, list_options::kOut));
+}
+
+void ListPosition::LearnLengthsToMarks(double in, double out) {
+    if (in > 0 || out < 0) LearnLengthsTo(out < 0 ? INT64_MAX : ToRefTime(in));
 }
 
 // What is to be skipped plays only while it is on air already.
@@ -158,7 +163,7 @@ HRESULT ListPosition::GoToBeginning() {
 }
 
 Item ListPosition::LastInRange() const {
-    const double out = ReadOption(list_.owner.Tree(), list_options::kOut);
+    const double out = list_.items.OutPoint();
     return out > 0 ? FindItemAt(ToRefTime(out - kMargin)).item : list_.items.At(list_.items.Count() - 1);
 }
 
@@ -248,7 +253,7 @@ double ListPosition::FirstPictureFrom(double time, double end) const {
     const BreakList::PlayPoint point = place.item->Breaks().MapPlayPosToBreak(place.time, true);
     if (point.item) return time;
     const PlayRange::Values range = place.item->Range();
-    const double in = ToSeconds(range.in + point.inItem), out = ReadOption(list_.owner.Tree(), list_options::kOut);
+    const double in = ToSeconds(range.in + point.inItem), out = list_.items.OutPoint();
     end = std::min(ToSeconds(range.out), in + (out > time ? std::min(end, out) : end) - time);
     const NestedList nested(place.item);
     return time - in + (nested ? nested->position.FirstPictureFrom(in, end) : FirstPlace(in, end, range.inputRate));

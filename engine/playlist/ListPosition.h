@@ -34,7 +34,8 @@ public:
 
     // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.
     void LearnLengthsTo(int64_t listTime, bool waits = true);
-    void LearnLengthsToInPoint();
+    void LearnLengthsToMarks();    // an out point that counts from the end needs them all
+    void LearnLengthsToMarks(double in, double out);
 
     // ---- Inside a step ----
 

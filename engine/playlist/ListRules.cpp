@@ -32,7 +32,6 @@ WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic) {
 ListRules::ListRules(PropertyTree& options)
     : onNext(
           PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
-      isDynamic(ReadOption(options, list_options::kDynamic)),
-      out(ReadOption(options, list_options::kOut)) {}
+      isDynamic(ReadOption(options, list_options::kDynamic)) {}
 
 }    // namespace nolvaret

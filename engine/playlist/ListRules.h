@@ -30,7 +30,6 @@ struct ListRules {
 
     enum OnNext { None = -1, PauseOut, PauseIn, Stop } onNext;    // forced upon every item
     bool isDynamic;                                               // what has played leaves the list
-    double out;                                                   // seconds of list time at which it ends; 0: none
 };
 
 }    // namespace nolvaret

@@ -131,7 +131,8 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
 
     const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
     const bool isForward = list_.owner.PlaybackRate() > 0;
-    if (rules.out > 0 && isNewPass) list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
+    if (list_.items.OutPoint() > 0 && isNewPass)
+        list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
     const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
     Where where{.inTurn = true};
     if (const int64_t in = next && isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0;
@@ -156,7 +157,7 @@ bool NextItem::IsLast(const Item& item) const {
     if (!item || IsOutBehind(item)) return true;    // none: the list was closed meanwhile
     if (list_.items.FindNextPlayable(item, false)) return false;
     // Backwards the first pass is the last one of a list that ends at a time.
-    const bool isTimed = ReadOption(list_.owner.Tree(), list_options::kOut) > 0;
+    const bool isTimed = list_.items.OutPoint() > 0;
     if (isTimed && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
     return !list_.IsLoop() || IsLeaving(list_, list_.items.FindNextPlayable(item, true)) ||
            (list_.items.Count() == 1 && item->IsEmptyPlaylistItem());

@@ -138,7 +138,7 @@ void PlayControl::OpenFirst() {
             QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
     });
     list_.background.Open();
-    list_.position.LearnLengthsToInPoint();
+    list_.position.LearnLengthsToMarks();
     list_.starter.OpenTarget(FindFirst(), -1);
     list_.background.WaitAWhile();
     --openingFirst_;

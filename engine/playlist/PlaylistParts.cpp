@@ -27,8 +27,7 @@ Item PlaylistParts::GetPlayingOrBackground() {
 }
 
 bool PlaylistParts::IsLoop() {
-    return ReadOption(owner.Tree(), list_options::kLoop) ||
-           ReadOption(owner.Tree(), list_options::kOut) > ToSeconds(timecode.ListTime());
+    return ReadOption(owner.Tree(), list_options::kLoop) || items.OutPoint() > ToSeconds(timecode.ListTime());
 }
 
 bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {

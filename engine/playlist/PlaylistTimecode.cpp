@@ -45,7 +45,6 @@ void PlaylistTimecode::Bind(PropertyTree& options) {
     overrides_.Bind(options, list_options::kOverrideTimecode, "object");
     start_.Bind(options, list_options::kStartTimecode, "object");
     activeFrc_.Bind(options, kActiveFrc);
-    out_.Bind(options, list_options::kOut);
 }
 
 HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, IZFFrame_I* frame) {
@@ -89,7 +88,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 
     const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
     Move(time, isMadeHere ? start - time->rtStartTime : playing->ListOffset());
-    if (out_.Get() > 0) Move(time, list_.items.LoopTime());
+    if (list_.items.OutPoint() > 0) Move(time, list_.items.LoopTime());
     if (list_.items.TakeJump() && !IsPauseRepeat(time->eFFlags)) time->eFFlags = WithBreak(time->eFFlags);
     if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
 }

@@ -31,7 +31,6 @@ private:
     Bound<bool> overrides_;
     Bound<std::string> start_;
     Bound<int32_t> activeFrc_;
-    Bound<double> out_;
     std::atomic<int64_t> listTime_{0};
     int64_t moved_ = 0;    // from the time in its item to that in the list: the last frame
 

@@ -316,3 +316,28 @@ TEST(PlaylistDocument, BeginsAtItsInPoint) {
         EXPECT_EQ(list.Play(), isNested ? "0-4 25-49 100-149" : "25-49 100-149");
     }
 }
+
+// So it ends behind its first film, though that is shorter than what is left out at the end.
+TEST(PlaylistDocument, AnOutPointBelowZeroCountsBackFromItsEnd) {
+    const std::string film = MakeClip({.frames = 50}), other = MakeClip({.frames = 50, .firstNumber = 100});
+    const std::string films = "<file path='" + film + "' out='0.4'/><file path='" + other + "'/>";
+    const struct {
+        const char* what;
+        bool isNested;
+        double rate;
+        const char* runs;
+    } cases[] = {{"by itself", false, 1, "5-9 100-119"},
+                 {"by itself, backwards", false, -1, "119-100 9-5"},
+                 {"as a nested list", true, 1, "5-9 100-119 0-49"},
+                 {"as a nested list, backwards", true, -1, "49-0 119-100 9-5"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        OnePass list;
+        const std::string nested = "<playlist in='0.2' out='-1.2'>" + films + "</playlist><file path='" + film + "'/>";
+        ASSERT_EQ(Load(list, "<list>" + (c.isNested ? nested : films) + "</list>"), S_OK);
+        if (!c.isNested) list.file->FileInOutSet(0.2, -1.2);
+        list.file->FileRateSet(c.rate);
+        list.file->FilePosSet(-1, 0);
+        EXPECT_EQ(list.Play(), c.runs);
+    }
+}
