@@ -397,7 +397,9 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;
     list_.Later({}, [this] {
-        list_.starter.WaitForNext([this] { return !IsVainWait(awaited_.Get()); });
+        bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
+        list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(awaited_.Get()); });
+        if (isOver) return;
         ApiHold api(list_.locks, "EndVainWait");
         const Item awaited = awaited_.Get();    // once: a start takes it away before its step
         if (!api || !IsVainWait(awaited)) return;
