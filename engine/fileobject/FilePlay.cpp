@@ -34,7 +34,6 @@ namespace {
 
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
-constexpr double kCrawl = 0.1;                         // below it a frame stands for so long that a new rate ends it
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
 }    // namespace
@@ -496,9 +495,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (turned) --turning_;
         if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
-        if (std::abs(before) < kCrawl && std::abs(rate) >= kCrawl && GetState() == eZS_Running)
-            GoBesideLastFrame();
-        else if (turned && (waits || (rate > 0 && hasJustBegun)))
+        if (turned && (waits || (rate > 0 && hasJustBegun)))
             FilePosSet(-1, 0);
         else if (std::abs(before) > kNormal && StandsInPause())
             ShowLastFrameAnew();

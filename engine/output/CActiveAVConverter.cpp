@@ -40,7 +40,8 @@ using Picture = FramePlanner::Picture;
 
 constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in live times is a discontinuity
 constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
-constexpr int32_t kTooFewBytes = 4;                      // a picture or sound of this size or less counts as missing
+constexpr double kCrawl = 0.1;         // below this playback rate a picture stands for so long that a new rate ends it
+constexpr int32_t kTooFewBytes = 4;    // a picture or sound of this size or less counts as missing
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
@@ -115,6 +116,7 @@ private:
     Clock::time_point StartBudget(const Input& input);
     HRESULT RepeatLastPicture(Input& input, Clock::time_point budget);
     HRESULT RunJobs(const Input& input, const FramePlanner::Plan& plan, Clock::time_point budget);
+    bool EndsEarly(const Input& input);
     HRESULT PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture, bool isComplete,
                            Clock::time_point budget);
     HRESULT Release(Mode mode);
@@ -149,6 +151,7 @@ private:
     bool hasOddLengths_ = false;
     bool breakNext_ = false;      // the next output is a Break frame
     bool skippedNext_ = false;    // the input before the next one was skipped
+    bool endedEarly_ = false;     // or has left out the rest of its time
     Clock::time_point lastInput_;
     FramePlanner planner_;
     CaptionQueue captions_;
@@ -193,6 +196,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
     if (isFile_ && IsLive(input.time)) RetimeLive(&input);
     if (std::exchange(skippedNext_, false)) input.time.eFFlags |= eZFF_SkippedFrame;
+    if (std::exchange(endedEarly_, false) && !LeavesTimeline(input.time.eFFlags))
+        input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
 
     const int changes =
@@ -365,6 +370,11 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
                                                       owner_.Tree().FindPropsNode("object"));
     std::optional<Picture> last;
     for (FramePlanner::Job job : plan.jobs) {
+        if (last && EndsEarly(input)) {
+            planner_.Reset();
+            endedEarly_ = true;
+            return S_OK;
+        }
         const bool usesKept = job.picture == Picture::Joined || job.picture == Picture::Kept;
         if (job.picture == Picture::Joined && HaveSamePicture(firstField_->frame.Get(), input.frame))
             job.picture = Picture::Whole;
@@ -384,6 +394,14 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         lastConverted_ = {};
     }
     return S_OK;
+}
+
+// A slow picture stands for up to four seconds. What is to come meanwhile doesn't wait for its rest.
+bool CActiveAVConverter::State::EndsEarly(const Input& input) {
+    const double rate = std::abs(input.rate);
+    if (rate >= 1 || IsPauseRepeat(input.time.eFFlags)) return false;
+    const bool hasNewRate = rate < kCrawl && std::abs(owner_.ConversionRate()) >= kCrawl;
+    return hasNewRate || IsDeliveryRecalled() || (owner_.IsPausing() && !yieldsToPause_);
 }
 
 // Hands one output frame to the feeder. `reusePicture`: it shows the picture of the frame before.

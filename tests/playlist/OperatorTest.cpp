@@ -208,6 +208,47 @@ TEST(Operator, AFilmWhoseTimesRunOnKeepsItsPlace) {
     list.Stands(201, "behind new marks");
 }
 
+// At the slowest rate each one stands for a hundred frames.
+TEST(Operator, WhatComesNextDoesntWaitForASlowPicture) {
+    using Act = std::function<void(OnePass&, IZFile & film)>;
+    const auto toNext = [](OnePass& list, auto&) { list.playlist->PlaylistPosSet(1, 0, 0); };
+    const struct {
+        const char* name;
+        Act act;
+        int next;
+    } cases[] = {
+        {"another item", toNext, 100},
+        {"another item at normal speed", [&](auto& list, auto& film) { toNext(list, film), list.file->FileRateSet(1); },
+         100},
+        {"normal speed", [](auto& list, auto&) { list.file->FileRateSet(1); }, 1},
+        {"a position", [](auto& list, auto&) { list.file->FilePosSet(1, 0); }, 25},
+        {"news",
+         [](auto&, auto& film) {
+             EXPECT_EQ(film.FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(200, 204))), S_OK);
+         },
+         200},
+        {"a stop", [](auto& list, auto&) { list.file->FilePlayStop(0), list.file->FilePlayStart(); }, 1},
+    };
+    for (const char* mode : {"0", "1"})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + " in mode " + mode);
+            OnePass list;
+            list.Set("active_frc", mode);
+            const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(0, 49)).As<IZFile>();
+            list.Add(LongFilm(), Pictures(100, 149));
+            list.file->FileRateSet(0);
+            list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+                if (++shown == 20) std::async(std::launch::async, [&] { c.act(list, *film.Get()); }).get();
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitUntil(
+                [](auto& entries) { return entries.back().event.empty() && entries.back().number > 0; });
+            const std::vector<Record::Entry> frames = list.record.Frames();
+            EXPECT_LT(std::ranges::count(frames, 0, &Record::Entry::number), 25);
+            EXPECT_EQ(std::ranges::find_if(frames, [](auto& frame) { return frame.number > 0; })->number, c.next);
+        }
+}
+
 // It converts for itself what the list doesn't.
 TEST(Operator, TheRateOfAListCountsOnceInAnItemThatConverts) {
     OnePass list;
