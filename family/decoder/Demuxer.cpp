@@ -598,19 +598,13 @@ void Demuxer::ReadInfoAgain(int lateStream) {
 }
 
 void Demuxer::Take(PacketPtr packet, int streamIndex) {
-    const MediaStream& stream = info_->streams[streamIndex];
-    const int64_t time = DecodeTime(*packet, stream.timeBase);
-    if (!isNetwork_ || stream.codec->codec_type != AVMEDIA_TYPE_VIDEO || time == kNoTime)
-        return Put(std::move(packet), streamIndex);
-    for (auto& [whole, isAfterLoss] : queues_[streamIndex].losses.Pass(std::move(packet), time, stream))
-        Put(std::move(whole), streamIndex, isAfterLoss);
-}
-
-void Demuxer::Put(PacketPtr packet, int streamIndex, bool isAfterLoss) {
     Queue& queue = queues_[streamIndex];
     const MediaStream& stream = info_->streams[streamIndex];
     const AVMediaType type = stream.codec->codec_type;
     int64_t time = DecodeTime(*packet, stream.timeBase);
+    // Each segment of a playlist counts its packets anew, and comes whole or not at all.
+    const bool mayBeTorn = isNetwork_ && !isLiveSegments_ && type == AVMEDIA_TYPE_VIDEO && time != kNoTime;
+    const bool isTorn = mayBeTorn && queue.losses.IsTorn(*packet, time, stream);
     if (time == kNoTime) time = queue.end == kNoTime ? 0 : queue.end;
 
     (type == AVMEDIA_TYPE_VIDEO ? read_.video : type == AVMEDIA_TYPE_AUDIO ? read_.audio : read_.data) += packet->size;
@@ -633,7 +627,7 @@ void Demuxer::Put(PacketPtr packet, int streamIndex, bool isAfterLoss) {
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
     if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
-    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex), isAfterLoss || gap > 0});
+    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex), isTorn});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     const Queue& main = queues_[main_];
     const int64_t ahead = info_->streams[main_].codec->codec_type == AVMEDIA_TYPE_VIDEO ? kMostInDecoder : 0;

@@ -152,7 +152,6 @@ private:
     bool CameBefore(const AVPacket& packet, int streamIndex);
     void ReadInfoAgain(int lateStream);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
-    void Put(PacketPtr packet, int streamIndex, bool isAfterLoss = false) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void End(bool isSilent = false);
     bool IsLive() const REQUIRES(lock_);

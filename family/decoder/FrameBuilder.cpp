@@ -84,6 +84,7 @@ HRESULT FrameBuilder::MakePicture(const Span& span, Z_AV_PROPS* props, ComPtr<IZ
 HRESULT FrameBuilder::Build(const Span& span, const Z_AUD_PROPS& format, const std::vector<uint8_t>& sound,
                             uint32_t flags, ComPtr<IZFFrame_I>* frame) {
     Z_AV_PROPS props{};
+    const bool isRepeated = span.picture == last_.lock();
     const HRESULT hr = span.picture ? MakePicture(span, &props, frame) : CreatePlainFrame(0, frame->Put());
     if (FAILED(hr)) return hr;
     props.audProps = format;
@@ -93,7 +94,7 @@ HRESULT FrameBuilder::Build(const Span& span, const Z_AUD_PROPS& format, const s
     const double rate = av_q2d(span.rate);
     if (span.picture) {
         timecode.TakeFrom(*span.picture, span.start, rate, takesMpegTimecode);
-        if (hasOwnCaptions) captions.TakeFrom(*span.picture);
+        if (hasOwnCaptions && !isRepeated) captions.TakeFrom(*span.picture);
         captions.Attach(**frame);
     }
     const Z_TIME time{span.start, span.end, timecode.At(span.start, rate), flags};

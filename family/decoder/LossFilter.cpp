@@ -6,44 +6,57 @@
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kLongestConcealed = kSecond / 5;    // a longer loss shows more than a picture that stands for it
-constexpr int kMaxWithoutKey = 300;                   // streams without key frames do exist
+constexpr int64_t kLongestInRow = kSecond / 5;    // behind a longer step pictures may be missing
+// Streams without key frames do exist, and so do feeds whose packets are counted wrongly and are whole all the same.
+// After so many pictures torn ones are better than none.
+constexpr int kMostLeftOut = 300;
 
 }    // namespace
 
-// FFmpeg marks the last picture before the one that was cut off. It counts the packets of a transport stream only up to
-// 16, and so misses some losses.
-std::vector<LossFilter::Whole> LossFilter::Pass(PacketPtr packet, int64_t time, const MediaStream& stream) {
-    std::vector<Whole> whole;
-    const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestConcealed, 3 * stream.FrameDuration());
-    const bool isInRow = IsInRow(*packet, stream);
-    last_ = time;
-    PacketPtr before = std::move(doubtful_);
-    if (isFar && (before || wasMarked_ || !isInRow)) {
-        awaitsKey_ = true;
-        leftOut_ = 0;
-    } else if (before) {
-        whole.push_back({std::move(before)});
-    }
-    const bool isKey = packet->flags & AV_PKT_FLAG_KEY;
-    if (awaitsKey_ && !isKey && ++leftOut_ <= kMaxWithoutKey) {
-        wasMarked_ = false;
-        return whole;
-    }
-    const bool isMarked = packet->flags & AV_PKT_FLAG_CORRUPT;
-    const bool isDoubtful = std::exchange(wasMarked_, isMarked) && !awaitsKey_;
-    const bool isAfterLoss = std::exchange(awaitsKey_, false) && isKey;
-    if (isDoubtful)
-        doubtful_ = std::move(packet);
-    else
-        whole.push_back({std::move(packet), isAfterLoss});
-    return whole;
+bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream& stream) {
+    const bool isCutOff = IsCutOff(packet, time, stream);
+    const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
+    sinceKey_ = isKey ? 0 : sinceKey_ + 1;
+    if (!isCutOff && image_ != Image::Whole) FindWhole(packet, stream);
+    const bool isBefore = wholeFrom_ != kNoTime && packet.pts != AV_NOPTS_VALUE && packet.pts < wholeFrom_;
+    if (!isBefore && packet.pts != wholeFrom_) wholeFrom_ = kNoTime;
+
+    const bool isTorn = isCutOff || isBefore || image_ != Image::Whole;
+    tornMore_ = std::clamp(tornMore_ + (isTorn ? 1 : -1), 0, kMostLeftOut);
+    if (tornMore_ == 0) isBelieved_ = true;
+    if (tornMore_ == kMostLeftOut) isBelieved_ = false;
+    return isTorn && isBelieved_ && sinceKey_ < kMostLeftOut;
 }
 
-// Also where it isn't known: encoders of slides send none for long.
-bool LossFilter::IsInRow(const AVPacket& packet, const MediaStream& stream) {
+// FFmpeg marks the picture before the one that was cut off. It counts the packets of a transport stream only up to 16,
+// and so misses some losses; H.264 counts its pictures too.
+bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream) {
+    const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestInRow, 3 * stream.FrameDuration());
+    last_ = time;
     const std::optional<PictureNumber> before = std::exchange(number_, ReadNumber(packet, *stream.codec));
-    return !before || !number_ || number_->isFresh || number_->own == before->next;
+    const bool isSecondField = before && number_ && number_->own == before->own && !isFar;
+    const bool isInRow = !before || !number_ || number_->isFresh || number_->own == before->next || isSecondField;
+    const bool isReference = !number_ || number_->next != number_->own;
+    const bool wasMarked = std::exchange(wasMarked_, packet.flags & AV_PKT_FLAG_CORRUPT);
+    if (!isInRow || (wasMarked && (isFar || isReference))) {
+        image_ = Image::AwaitsKey;
+        wholeFrom_ = kNoTime;
+    }
+    return wasMarked && !isFar;
+}
+
+void LossFilter::FindWhole(const AVPacket& packet, const MediaStream& stream) {
+    const PacketHead head = ReadHead(packet, *stream.codec);
+    if (image_ == Image::Renews) {
+        toRenew_ -= head.isReference;
+    } else {
+        if (!(packet.flags & AV_PKT_FLAG_KEY)) return;
+        image_ = Image::Renews;
+        toRenew_ = head.refresh;
+    }
+    if (toRenew_ > 0) return;
+    image_ = Image::Whole;
+    wholeFrom_ = packet.pts;
 }
 
 }    // namespace nolvaret

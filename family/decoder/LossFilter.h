@@ -1,7 +1,6 @@
-// Leaves out the pictures of a feed that can't be whole, where more than a few were lost on the way.
+// Finds the pictures of a feed that can't be whole, since packets were lost on the way.
 #pragma once
 #include <optional>
-#include <vector>
 
 #include "family/decoder/MediaInfo.h"
 #include "family/decoder/PacketHead.h"
@@ -11,22 +10,25 @@ namespace nolvaret {
 // For one stream; one thread at a time.
 class LossFilter {
 public:
-    struct Whole {
-        PacketPtr packet;
-        bool isAfterLoss = false;    // the key frame with which the stream goes on
-    };
-    // Gives what can be decoded by now, in order. `time`: when the packet is decoded.
-    std::vector<Whole> Pass(PacketPtr packet, int64_t time, const MediaStream& stream);
+    // For each packet, as they are decoded. `time`: when this one is.
+    bool IsTorn(const AVPacket& packet, int64_t time, const MediaStream& stream);
 
 private:
-    bool IsInRow(const AVPacket& packet, const MediaStream& stream);
+    bool IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream);
+    void FindWhole(const AVPacket& packet, const MediaStream& stream);
 
     int64_t last_ = kNoTime;
     bool wasMarked_ = false;
-    PacketPtr doubtful_;    // behind a marked one: perhaps only its beginning came
-    bool awaitsKey_ = false;
-    int leftOut_ = 0;
     std::optional<PictureNumber> number_;    // of the last picture
+
+    // What refers to a torn picture is torn too.
+    enum class Image { Whole, AwaitsKey, Renews } image_ = Image::Whole;
+    int toRenew_ = 0;                // so many reference pictures are still to come until it is whole
+    int64_t wholeFrom_ = kNoTime;    // in the stream's time; what is shown before it may still refer to torn ones
+
+    int sinceKey_ = 0;    // pictures
+    int tornMore_ = 0;    // than whole ones
+    bool isBelieved_ = true;
 };
 
 }    // namespace nolvaret

@@ -10,11 +10,11 @@ namespace nolvaret {
 inline constexpr int64_t kEarly = kMillisecond;
 
 struct MediaPacket {
-    PacketPtr packet;            // its times run on where those of the file jump
-    int64_t time = kNoTime;      // when it is decoded, 100 ns
-    int64_t gap = 0;             // so much before it was dropped, because the buffer was full
-    int64_t added = 0;           // to its times; another value than before: it begins another stream
-    bool isAfterLoss = false;    // a key frame; what the decoder has got before doesn't belong to it
+    PacketPtr packet;          // its times run on where those of the file jump
+    int64_t time = kNoTime;    // when it is decoded, 100 ns
+    int64_t gap = 0;           // so much before it, a key frame, was dropped, because the buffer was full
+    int64_t added = 0;         // to its times; another value than before: it begins another stream
+    bool isTorn = false;       // of a picture that can't be whole
 };
 
 class PacketSource {

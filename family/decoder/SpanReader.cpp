@@ -176,7 +176,7 @@ void SpanReader::TakeLatePictures() {
         lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
         if (FAILED(lost_->Open(*options_))) return EndLatePictures();
     }
-    while (!back_.picture || (back_.time != kNoTime && back_.time < next - half)) {
+    while (!back_.picture || back_.isTorn || (back_.time != kNoTime && back_.time < next - half)) {
         const ReadStatus status = lost_->Next(&back_, next);
         if (status == ReadStatus::End) return EndLatePictures();
         if (status != ReadStatus::Ok) return;    // its decoder needs more packets
@@ -288,6 +288,7 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : until);
     if (status == ReadStatus::Ok) {
         reconnected_ = false;
+        if (decoded.isTorn && timeline_.Held()) decoded.picture = timeline_.Held()->picture;
         const bool isFirst = firstPicture_ > 0 && decoded.time <= origin_ + firstPicture_ + kEarly;
         if (isFirst) decoded.time = origin_;    // it stands from the beginning
         const bool isCounted = decoded.time == kNoTime && stream_->IsCounted() && !keysOnly_;

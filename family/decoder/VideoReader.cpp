@@ -52,13 +52,16 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     avcodec_flush_buffers(codec_.get());
     sent_.clear();
     forNextDecoder_.clear();
+    torn_.clear();
+    isTorn_ = false;
+    lastSent_ = AV_NOPTS_VALUE;
     lastTime_ = givenUpTo_ = kNoTime;
     threads_->NoteSeek();
     showFrom_ = showFrom;
     keysOnly_ = keysOnly;
     isDrained_ = false;
     firstKey_ = lastKeyDecoded_ = kNoTime;
-    torn_ = 0;
+    toRenew_ = 0;
     key_ = Key::None;
     gapAt_ = kEndOfTime;
 }
@@ -99,6 +102,12 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         next->time = time;
         next->isAfterGap = time >= gapAt_;
         if (next->isAfterGap) gapAt_ = kEndOfTime;
+        // Where two pictures have run into one packet, the second tells no time, or that of the first.
+        if (const int64_t shown = next->picture->pts; shown != AV_NOPTS_VALUE) {
+            isTorn_ = torn_.contains(shown);
+            torn_.erase(torn_.begin(), torn_.lower_bound(shown));
+        }
+        next->isTorn = isTorn_;
         return ReadStatus::Ok;
     }
 }
@@ -129,8 +138,7 @@ ReadStatus VideoReader::Feed(int64_t until) {
         }
     }
     // A stream that renews its image part by part goes on from the old one.
-    if (packet.isAfterLoss && ReadHead(*packet.packet, *info_->streams[streamIndex_].codec).refresh == 0)
-        ForgetPictures();
+    if (packet.gap > 0 && ReadHead(*packet.packet, *info_->streams[streamIndex_].codec).refresh == 0) ForgetPictures();
     if (keysOnly_)
         Send(packet);
     else
@@ -138,8 +146,7 @@ ReadStatus VideoReader::Feed(int64_t until) {
     return ReadStatus::Ok;
 }
 
-// As at an opening: else the decoder takes pictures from before the loss for those that are missing. The last one that
-// it still holds may be torn.
+// As at an opening: else the decoder takes pictures from before the gap for those that are missing.
 void VideoReader::ForgetPictures() {
     avcodec_flush_buffers(codec_.get());
     sent_.clear();
@@ -176,6 +183,9 @@ void VideoReader::ExchangeDecoder() {
 void VideoReader::Send(const MediaPacket& packet) {
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
+    // The loss may have begun in the picture before.
+    if (packet.isTorn) torn_.insert({lastSent_, packet.packet->pts});
+    lastSent_ = packet.packet->pts;
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
     // On the way to a seek target, pictures that are no reference need no decoding. Only at a constant rate: else the
@@ -192,11 +202,11 @@ bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     const MediaStream& stream = info_->streams[streamIndex_];
     const int64_t shown = FromStreamTime(packet.packet->pts, stream.timeBase);
     const bool isKey = packet.packet->flags & AV_PKT_FLAG_KEY;
-    if (isKey || torn_ > 0) {
+    if (isKey || toRenew_ > 0) {
         const PacketHead head = ReadHead(*packet.packet, *stream.codec);
         const bool isWhole = isKey && head.refresh == 0;
-        torn_ = torn_ == 0 ? head.refresh : isWhole ? 0 : torn_ - head.isReference;
-        if (torn_ > 0) {
+        toRenew_ = toRenew_ == 0 ? head.refresh : isWhole ? 0 : toRenew_ - head.isReference;
+        if (toRenew_ > 0) {
             packet.packet->flags |= AV_PKT_FLAG_DISCARD;    // decoded, but not given out
             return false;
         }

@@ -2,6 +2,7 @@
 #pragma once
 #include <deque>
 #include <optional>
+#include <set>
 
 #include "family/decoder/DecoderThreads.h"
 #include "family/decoder/PacketSource.h"
@@ -13,6 +14,7 @@ struct DecodedPicture {
     PicturePtr picture;
     int64_t time = kNoTime;     // the file's own, 100 ns
     bool isAfterGap = false;    // pictures before it were dropped on the way here
+    bool isTorn = false;        // a feed has lost a part of it, or of what it refers to
 };
 
 // On the decoding thread.
@@ -42,7 +44,7 @@ private:
     const ReaderOptions* options_ = nullptr;
     std::optional<DecoderThreads> threads_;
     CodecPtr codec_;
-    std::deque<MediaPacket> sent_;              // since the seek or loss, while the decoder may be exchanged back there
+    std::deque<MediaPacket> sent_;              // since the seek or gap, while the decoder may be exchanged back there
     std::deque<MediaPacket> forNextDecoder_;    // they wait while the old one gives out its last pictures
     int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
     int64_t frameDuration_ = 0;                           // 0 when pictures come at no even rate
@@ -51,12 +53,16 @@ private:
     bool isDrained_ = false;
     int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;
-    int torn_ = 0;    // so many reference pictures are still to come until one is whole, which then counts as key frame
+    int toRenew_ =
+        0;    // so many reference pictures are still to come until one is whole, which then counts as key frame
     // The key frame before what is passed over. The decoder would hold it until the next one, and tell the time of
     // that.
     enum class Key { None, Held, GivenOut } key_ = Key::None;
     int64_t keyTime_ = kNoTime;    // when it is shown
     int64_t gapAt_ = kEndOfTime;
+    std::set<int64_t> torn_;    // when these pictures are shown, in the stream's time
+    int64_t lastSent_ = AV_NOPTS_VALUE;
+    bool isTorn_ = false;    // the last one that was given out
 };
 
 // A decoder for the stream; empty when there is none.

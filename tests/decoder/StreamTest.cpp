@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "family/decoder/LivePace.h"
+#include "family/decoder/LossFilter.h"
 #include "family/decoder/Silence.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
@@ -288,6 +289,64 @@ TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
             EXPECT_NEAR(double(frames[i].end - frames[i].start), kSecond / 25, 1) << i;
         }
         EXPECT_EQ(frames.back().number, 199);
+    }
+}
+
+std::string_view PixelsOf(const Taken& taken) {
+    int32_t size = 0;
+    uint8_t* pixels = nullptr;
+    taken.frame->FrameVideoGetBytes(&size, &pixels);
+    return {reinterpret_cast<const char*>(pixels), static_cast<size_t>(size)};
+}
+
+// A few packets are lost, and each picture of up to a second refers to what they brought.
+TEST(Stream, ALostPacketIsNeverSeen) {
+    const std::string noisy = "-vf noise=alls=12:allf=t -pix_fmt yuv420p -b:v 2M -g 25 ";
+    const std::pair<std::string, std::string> films[] = {
+        {"keys", noisy + "-c:v libx264 -preset veryfast -bf 3"},
+        {"renewed", noisy + "-c:v libx264 -preset veryfast -x264-params intra-refresh=1"},
+        {"mpeg2", noisy + "-c:v mpeg2video -bf 2"}};
+    for (const auto& [name, video] : films) {
+        const std::string film = ReadWholeFile(MakeClip({.name = name + ".ts", .frames = 150, .video = video}));
+        const auto play = [](const std::string& sent) {
+            Server server(sent);
+            Player player(server.Url());
+            player.receiver->keepsFrames = true;
+            return player.PlayToEnd();
+        };
+        const std::vector<Taken> whole = play(film);
+        ASSERT_EQ(whole.size(), 150u);
+        for (const int percent : {30, 41, 52}) {
+            SCOPED_TRACE(name + " " + std::to_string(percent));
+            size_t lost = film.size() / 188 * percent / 100;
+            while (IdOf(film, 188 * lost) != kPictures) ++lost;
+            const std::vector<Taken> frames = play(std::string(film).erase(188 * lost, 188 * 3));
+            ASSERT_EQ(frames.size(), 150u);
+            for (int i = 0; i < 150; ++i) {
+                const int number = frames[i].number;
+                ASSERT_TRUE(number >= 0 && number <= i) << i;
+                EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[number])) << i;
+            }
+            EXPECT_EQ(frames.back().number, 149);
+        }
+    }
+}
+
+// Their packets are counted wrongly, or no picture is a key frame: then what comes is shown in the end.
+TEST(Stream, NoFeedIsHeldBackForEver) {
+    MediaStream stream;
+    stream.codec.reset(avcodec_parameters_alloc());
+    for (const bool hasKeys : {true, false}) {
+        LossFilter filter;
+        int leftOut = 0;
+        for (int i = 0; i < 2000; ++i) {
+            AVPacket packet{};
+            packet.pts = i;
+            packet.flags =
+                (hasKeys && i % 25 == 0 ? AV_PKT_FLAG_KEY : 0) | (hasKeys || i == 900 ? AV_PKT_FLAG_CORRUPT : 0);
+            leftOut += filter.IsTorn(packet, i * kSecond / 25, stream);
+        }
+        EXPECT_LE(leftOut, hasKeys ? 300 : 0);
     }
 }
 
