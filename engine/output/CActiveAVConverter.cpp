@@ -82,7 +82,8 @@ private:
         IUnknown* sender;
         IZFFrame_I* frame;
         Z_AV_PROPS output{};
-        double rate = 1;    // of playback
+        double rate = 1;        // of playback
+        bool isHeld = false;    // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
 
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
@@ -130,7 +131,7 @@ private:
     HRESULT SendFrame(Input& input);
 
     double SoundSpeed(const Input& input) {
-        const bool follows = variableRate_.Get() && !IsPauseRepeat(input.time.eFFlags);
+        const bool follows = variableRate_.Get() && !input.isHeld;
         return follows ? std::clamp(std::abs(input.rate), 0.05, 8.0) : 1;
     }
     XMLParse::XMLNodePtr Statistics() { return owner_.Tree().GetStatisticsNode("stat"); }
@@ -210,6 +211,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
     WriteInputStatistics();
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
+    input.isHeld = IsPauseRepeat(input.time.eFFlags) || (!takenBack && owner_.IsPausing());
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
     // What it answers is for the reader: a frame that it doesn't take comes again.
     if (input.mode == Mode::OnInput && owner_.FeedsList()) input.mode = Mode::Direct;
@@ -268,12 +270,13 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     }
     Z_TIME time = input.time;
     if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
-    const double rate = IsPauseRepeat(time.eFFlags) ? 1 : input.rate;
+    const double rate = input.isHeld ? 1 : input.rate;
     FramePlanner::Plan plan;
     Z_VID_PROPS output = input.output.vidProps;
     // Without a rate of our own each input is one frame, as at normal speed: the pictures of a phone's film have many
     // lengths, and say another rate than they have.
     if (std::abs(rate) == 1 && input.mode != Mode::Steady && !HasSteadyRate()) output.dblRate = 0;
+    if (input.isHeld && !IsPauseRepeat(time.eFFlags)) planner_.RestartNext();    // a step, which is to be seen
     if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
     if (plan.keepsInput || input.mode != Mode::OnInput) yieldsToPause_ = false;
@@ -399,7 +402,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
 // A slow picture stands for up to four seconds. What is to come meanwhile doesn't wait for its rest.
 bool CActiveAVConverter::State::EndsEarly(const Input& input) {
     const double rate = std::abs(input.rate);
-    if (rate >= 1 || IsPauseRepeat(input.time.eFFlags)) return false;
+    if (rate >= 1 || input.isHeld) return false;
     const bool hasNewRate = rate < kCrawl && std::abs(owner_.ConversionRate()) >= kCrawl;
     return hasNewRate || IsDeliveryRecalled() || (owner_.IsPausing() && !yieldsToPause_);
 }

@@ -39,6 +39,7 @@ public:
     Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate);
     // The output frame that waits for its second field goes without.
     std::optional<Job> FinishKept();
+    void RestartNext() { isRunning_ = false; }    // the next input begins a timeline, and so gives an output frame
 
     void Reset() { *this = {}; }
 

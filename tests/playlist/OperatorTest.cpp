@@ -151,6 +151,24 @@ TEST(Operator, EachStepCounts) {
     list.Stands(50, "before a position");
 }
 
+TEST(Operator, EachStepShowsItsPictureOnceAtEveryRate) {
+    for (const char* mode : {"0", "1"})
+        for (double rate : {0.01, 0.3, 3.0, -2.0}) {
+            SCOPED_TRACE(testing::Message() << "rate " << rate << " in mode " << mode);
+            Operator list;
+            list.Set("active_frc", mode);
+            list.Add(LongFilm());
+            list.PauseAt(5);
+            list.file->FileRateSet(rate);
+            list.file->FilePosSet(4, 0);
+            list.Stands(100, "a position");
+            list.record.Forget();
+            for (int i = 0; i < 5; ++i) list.file->FilePlayPause(0);
+            list.Stands(rate > 0 ? 105 : 95, "steps");
+            EXPECT_EQ(list.Runs(), rate > 0 ? "100-104" : "100-96");
+        }
+}
+
 TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
     for (const bool isEntry : {false, true}) {
         SCOPED_TRACE(isEntry ? "behind an entry `pause`" : "pause_in");
