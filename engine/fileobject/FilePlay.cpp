@@ -485,8 +485,9 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         const double shown = std::abs(BeginningOf(Tree().GetPropsNode("file")) - position_);
         const bool hasJustBegun = programme_.IsInterrupted() && shown < 1.5 * FrameLength();
         const bool waits = programme_.IsInterrupted() && arrivedIn_ != stretch_;    // for its first turn
+        const bool turned = std::signbit(rate_.load()) != std::signbit(rate);
+        if (turned) TurnSteps_I();
         const double before = rate_.exchange(rate);
-        const bool turned = std::signbit(before) != std::signbit(rate);
         if (turned) {
             ++turning_;
             ++stretch_;

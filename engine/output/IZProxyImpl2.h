@@ -60,6 +60,7 @@ public:
         converter_.Wake();
     }
     void ForgetSteps_I() { pause_.ForgetSteps(); }    // see PauseState
+    void TurnSteps_I() { pause_.Turn(); }             // before the rate changes its sign
     eRunState GetRunState_I() const { return pause_.Get(); }
     uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds

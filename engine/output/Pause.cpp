@@ -218,6 +218,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     bool wasShown = false, steps = false;
     auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
     eRunState state = eRS_Paused;
+    uint64_t turns = 0;    // before the step
     while (PackerIsCurrentSource_I(source)) {
         if (stopping_) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
@@ -233,6 +234,8 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             SleepMillisecond();
             continue;
         }
+        if (steps && turns != pause_.Turns()) steps = false;
+        if (!steps) turns = pause_.Turns();
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
         if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0))
             wasShown = false;
@@ -255,7 +258,15 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     if (!PackerIsCurrentSource_I(source)) return unlessShown(PACKER_E_NOT_NOW);    // the pause's end may move a list on
     // The recall that comes with a flush or a stop may have come just after the look above.
     if (state >= eRS_PausedWaitBreak) return IsDeliveryRecalled() ? unlessShown(OUTPUT_E_HANDLED) : OUTPUT_E_HANDLED;
-    return held.StepsByField() ? unlessShown(S_OK) : S_OK;
+    if (held.StepsByField() && wasShown) return S_FALSE;
+    if (!steps) return S_OK;
+    const HRESULT hr = ConvertInPause(channel, source, frame);
+    if (FAILED(hr)) return hr;
+    FireCue(frame);
+    if (turns == pause_.Turns() || held.IsLive()) return S_FALSE;
+    stages.redrawn = held.Place();    // the new direction goes on from here
+    Passage::TellShown();
+    return E_ABORT;
 }
 
 bool IZProxyImpl2::CountPause(int64_t duration) {

@@ -40,6 +40,12 @@ void PauseState::ForgetSteps() {
     if (state_ == eRS_Step) state_ = eRS_Paused;
 }
 
+void PauseState::Turn() {
+    ForgetSteps();
+    Hold hold(lock_);
+    ++turns_;
+}
+
 eRunState PauseState::Get() const {
     Hold hold(lock_);
     return state_;
@@ -68,6 +74,11 @@ eRunState PauseState::TakeStep() {
 uint64_t PauseState::StepsTaken() const {
     Hold hold(lock_);
     return stepsTaken_;
+}
+
+uint64_t PauseState::Turns() const {
+    Hold hold(lock_);
+    return turns_;
 }
 
 bool PauseState::EndsWith(int64_t duration) const {

@@ -19,6 +19,8 @@ public:
 
     // A client goes elsewhere: the steps that it asked for until now were meant for where it was.
     void ForgetSteps();
+    // It turns the direction: these steps, also one that has been taken just now, would go the other way.
+    void Turn();
 
     eRunState Get() const;
     bool IsPaused() const {    // and holds the frames that come
@@ -38,13 +40,14 @@ public:
     bool CountDown(int64_t duration);
     bool Finish();
     uint64_t StepsTaken() const;    // so far
+    uint64_t Turns() const;
 
 private:
     mutable Lock lock_;
     eRunState state_ GUARDED_BY(lock_) = eRS_Running;
     int steps_ GUARDED_BY(lock_) = 0;            // asked for and not yet taken
     int64_t remaining_ GUARDED_BY(lock_) = 0;    // 100 ns; 0: no end
-    uint64_t stepsTaken_ GUARDED_BY(lock_) = 0;
+    uint64_t stepsTaken_ GUARDED_BY(lock_) = 0, turns_ GUARDED_BY(lock_) = 0;
     bool finishing_ GUARDED_BY(lock_) = false;
 };
 

@@ -356,8 +356,9 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         ApiHold api(list_.locks, "FileRateSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
+        const bool turns = std::signbit(next) != std::signbit(rate_.load());
+        if (turns) TurnSteps_I();
         const double before = rate_.exchange(next);
-        const bool turns = std::signbit(next) != std::signbit(before);
         if (turns) {
             list_.items.SetForward(next > 0);
             list_.play.RewindOtherWay();
