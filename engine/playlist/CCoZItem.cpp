@@ -753,6 +753,9 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
     Record()->cue.MarkStale();
+    // A film forgets it with its reader.
+    if (Record()->cue.IsSeeked() && !IsPlaylistItem() && !IsTimedOnAir())
+        if (const ComPtr<IZFile> film = PositionedFile()) film->FilePosSet(ToSeconds(Position()), 0);
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
     if (hasLeft) UnbindInner();
     if (const ComPtr<IUnknown> original = original_.Detach()) ReplaceInner(original.Get());

@@ -8,6 +8,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
+#include "foundation/Timecode.h"
 #include "foundation/ValueText.h"
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
@@ -61,6 +62,20 @@ HRESULT FillNestedList(IUnknown* object, const char16_t* path) {
     int32_t count = 0;
     list->PlaylistGetCount(&count, nullptr);
     return count > 0 ? S_OK : PLAYLIST_E_NOTHING_IN_IT;
+}
+
+// Also as timecodes, as with a film: they count at the rate of its first one.
+void SetMarks(IZObject* list, const XMLNodePtr& params) {
+    if (!Has(params, list_options::kIn.path) && !Has(params, list_options::kOut.path)) return;
+    ComPtr<IZItem> first;
+    Z_VID_PROPS video{};
+    QueryFor<IZPlaylist>(list)->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+    if (const auto film = first.As<IZFormat>()) film->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
+    auto read = [&](const auto& mark) {
+        const std::string text = GetNodeAttribute(params, mark.path, "");
+        return TimecodeTextToSeconds(text, video.dblRate).value_or(ReadOption(params, mark));
+    };
+    QueryFor<IZFile>(list)->FileInOutSet(read(list_options::kIn), read(list_options::kOut));
 }
 
 HRESULT SetTarget(std::string_view kind, IZObject* object, const ItemOrder& order) {
@@ -271,6 +286,11 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
 
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
+    if (!isGiven && !pattern && made->IsPlaylistItem()) {
+        SetMarks(object.Get(), params);
+        if (GetNodeAttribute(params, list_options::kLoop.path, false))
+            PropsSetAny(object.Get(), list_options::kLoop.path, "true");
+    }
     if (pattern) {
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
         if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, false); FAILED(hr)) return hr;

@@ -18,6 +18,11 @@ bool ItemCue::IsAtStart() {
     return state_ == AtStart;
 }
 
+bool ItemCue::IsSeeked() {
+    Hold hold(lock_);
+    return state_ == Seeked;
+}
+
 bool ItemCue::ToStart(const std::function<void()>& seek) {
     Hold hold(lock_);
     if (state_ != Anywhere) return state_ == AtStart;

@@ -18,6 +18,7 @@ public:
     void MarkAtStart(uint64_t changesBefore = 0);
     uint64_t Changes();
     bool IsAtStart();
+    bool IsSeeked();
     void MarkMoved();    // its start is elsewhere now, or it has left it: the next ToStart seeks
     // If it stood at its start: it has been closed, and a list may have been on its way there; or what waits was made
     // for another speed.

@@ -137,8 +137,9 @@ int32_t ItemList::FirstOfPass() const {
 }
 
 double ItemList::OutPoint() const {
-    const double out = out_.Get();
-    return out < 0 && duration_ > 0 ? std::max(ToSeconds(duration_) + out, in_.Get() + kMargin) : std::max(out, 0.0);
+    const double in = in_.Get(), out = out_.Get();
+    if (out < 0) return duration_ > 0 ? std::max(ToSeconds(duration_) + out, in + kMargin) : 0;
+    return out > in ? out : 0;
 }
 
 int64_t ItemList::TimeBeforeOut(const Item& item) const {

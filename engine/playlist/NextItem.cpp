@@ -127,6 +127,10 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     const Item current = list_.items.Current();
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     const bool isMoved = IsMovedPast(last, awaited);
+    if ((endList || (!isMoved && IsOutBehind(last))) && RepeatsRange()) {
+        list_.items.SetLoopCount(-1);    // the pass that follows is the first one again
+        return MoveOnFrom(list_.items.LastOfPass(), false);
+    }
     if (endList || (!isMoved && IsLast(last))) return EndList(rules);
 
     const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
@@ -151,6 +155,12 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
         PauseOrStopAt(rules, current);
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
+}
+
+// A nested list has "loop" only if a client wants it to repeat, as a film does. Others end at their out point.
+bool NextItem::RepeatsRange() const {
+    return list_.owner.Output().GetInternalReceiver() > 0 && list_.owner.PlaybackRate() > 0 &&
+           ReadOption(list_.owner.Tree(), list_options::kLoop);
 }
 
 bool NextItem::IsLast(const Item& item) const {

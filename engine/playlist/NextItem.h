@@ -109,6 +109,7 @@ private:
     bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;
     bool IsLast(const ItemList::Item& item) const;
     bool IsOutBehind(const ItemList::Item& item) const;
+    bool RepeatsRange() const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 

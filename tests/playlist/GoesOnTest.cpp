@@ -91,7 +91,7 @@ const Between kBetween[] = {
 
 TEST_P(ListGoesOn, ToTheNextItemBehind) {
     OnePass list;
-    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist " + Pictures(0, 4)).As<IZPlaylist>();
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
     ComPtr<IZItem> first;
     nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
     first->FileInOutSet(0, 0.2);
@@ -1008,7 +1008,7 @@ TEST(RunningList, BringsBackAnObjectThatTheNextListPlaysToo) {
 TEST(NextList, LetsAnItemBeClosedWhoseFrameWaitsInIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 49));
-    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist " + Pictures(0, 4)).As<IZPlaylist>();
+    const ComPtr<IZPlaylist> nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
     ComPtr<IZItem> waiting;
     nested->PlaylistGetByIndex(0, nullptr, nullptr, waiting.Put());
     AtPicture(list, 40, [&] {

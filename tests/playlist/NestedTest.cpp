@@ -38,6 +38,33 @@ TEST(NestedPlaylist, PlaysAsOneItem) {
     EXPECT_EQ(numbers, want);
 }
 
+// Also when it has been closed before its turn, which comes behind two films.
+TEST(NestedPlaylist, TakesMarksAndLoopAsAFilmDoes) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::string kind : {"", "playlist "}) {
+        SCOPED_TRACE(kind);
+        for (const auto& [params, runs] : {std::pair("in=0.4 out=0.8", "10-19"),
+                                           {"in=00:00:00:10 out=-1.2", "10-19"},
+                                           {"in=0.4 out=0.2", "10-49"},
+                                           {"in=0.4 out=0.8 loop=true", "10-19 10-19 10-19"},
+                                           {"in=1.6 loop=true", "40-49 40-49 40-49"}}) {
+            SCOPED_TRACE(params);
+            OnePass list;
+            for (int first : {100, 105}) list.Add(LongFilm(), Pictures(first, first + 4));
+            const ComPtr<IZItem> item = list.Add(clip, kind + params);
+            list.Add(LongFilm(), Pictures(110, 114));
+            list.listener->onFrame = [&, left = 35](const Record::Entry&) mutable {    // in its third pass
+                if (--left == 0) std::async([&] { item.As<IZProps>()->PropsSet(u"loop", u"false"); }).get();
+            };
+            EXPECT_EQ(list.Play(), std::string("100-109 ") + runs + " 110-114");
+        }
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
+        film.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(clip), BStr(kind + "in=0.4 out=0.8"), nullptr);
+        EXPECT_EQ(list.Play(), "100-105 10-19 106-109");
+    }
+}
+
 // In and out points that lie inside a picture, where all is converted to another rate.
 TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
     const std::string film = MakeClip({.frames = 60, .rate = 24000, .rateDivisor = 1001});
