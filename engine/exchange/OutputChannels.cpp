@@ -44,7 +44,7 @@ void OutputChannels::Add(IUnknown* sender, std::u16string_view id, IZReceiver_I*
         Channel channel = found != channels_.end() ? *found : std::make_shared<COutputChannel>(id, answers_);
         if (found == channels_.end()) channels_.push_back(channel);
         previous = channel->SetReceiver(receiver, options);
-        if (options->paces) rate_.SetReceiver(RateControl::Receiver::OnAir);
+        UpdatePace();
     }
     if (previous && !IsSameObject(previous.Get(), receiver))
         previous->ReceiverPutEOS_I(std::u16string(id).c_str(), sender, options->endFlags);
@@ -105,7 +105,6 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
     if (!answers_->WaitAll()) return E_ABORT;    // for an earlier frame, whose delivery has given up
     const int64_t length = std::max<int64_t>(delivery.time.rtEndTime - delivery.time.rtStartTime, 0);
     Answers::Round round = answers_->Begin(kLongPut + ToDuration(length));
-    bool anyOffAir = false;
     for (const Channel& channel : channels) {
         bool isPreview = channel->Id() == kPreview;
         if (!(isPreview ? delivery.toPreview && IsPreviewEnabled(*channel) : delivery.toOthers && !isOver_)) continue;
@@ -121,10 +120,7 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         }
         if (isPreview && rate_.IsPacedByReceiver()) MarkPaced(*clone.Get());
         // One that still keeps an older frame, as in a pause, goes without.
-        if (channel->Start(delivery.sender, clone.Get(), media, round) != S_OK) {
-            anyOffAir = true;
-            continue;
-        }
+        if (channel->Start(delivery.sender, clone.Get(), media, round) != S_OK) continue;
         started.push_back(channel);
         if (isPreview) delivery.previewTookAudio = media & COutputChannel::kAudio;
     }
@@ -136,10 +132,9 @@ HRESULT OutputChannels::PutFrame(Delivery& delivery) {
         const bool isLate = hr == EXCHANGE_S_OFF_AIR && channel->Id() == kPreview;
         if (hr == EXCHANGE_S_NO_AUDIO || isLate) delivery.previewTookAudio = false;
         if (hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE) RemoveEnded(channel, receiver);
-        anyOffAir |= hr == EXCHANGE_S_OFF_AIR;
     }
     Hold hold(lock_);
-    if (std::exchange(hasOffAir_, anyOffAir) || anyOffAir) UpdatePace();
+    UpdatePace();
     return S_OK;
 }
 

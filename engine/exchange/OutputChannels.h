@@ -49,7 +49,6 @@ private:
     RateControl& rate_;
     Lock lock_;    // > the lock of the answers, > that of the rate
     std::vector<Channel> channels_ GUARDED_BY(lock_);
-    bool hasOffAir_ GUARDED_BY(lock_) = false;    // a receiver said so of the last frame
     std::atomic<bool> isOver_{false};
     const std::shared_ptr<Answers> answers_ = std::make_shared<Answers>();
 };

@@ -401,6 +401,31 @@ TEST_F(SenderTest, ReceiverOrClockSetsThePace) {
     EXPECT_EQ(sender->Stat("rate_control"), "clock");
 }
 
+// Then no frame goes to a receiver, and none could hold the sender back.
+TEST_F(SenderTest, WhileItsProgrammeIsOverTheClockSetsThePace) {
+    sender->tree.Set("rate_control", 3);
+    auto putFrames = [&, number = 0]() mutable {
+        for (int i = 0; i < 2; ++i) sender->Put(number++);
+        return sender->Stat("rate_control");
+    };
+    EXPECT_EQ(putFrames(), "clock");
+    HRESULT answer = S_OK;
+    sender->ProgrammeSetOver_I(true);
+    Connect(u"late")->onFrame = [&](IUnknown*, IZFFrame_I*) { return answer; };
+    EXPECT_EQ(putFrames(), "clock");
+    sender->ProgrammeSetOver_I(false);
+    EXPECT_EQ(putFrames(), "direct_out");
+
+    // What a receiver answered before doesn't count behind it.
+    answer = EXCHANGE_S_OFF_AIR;
+    EXPECT_EQ(putFrames(), "clock");
+    sender->ProgrammeSetOver_I(true);
+    EXPECT_EQ(putFrames(), "clock");
+    answer = S_OK;
+    sender->ProgrammeSetOver_I(false);
+    EXPECT_EQ(putFrames(), "direct_out");
+}
+
 TEST_F(SenderTest, AFlushLeavesAFrameItsTime) {
     sender->tree.Set("rate_control", 3);
     ZClock clock;
