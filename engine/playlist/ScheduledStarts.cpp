@@ -178,7 +178,9 @@ HRESULT ScheduledStarts::Play(Start start) {
     const StartTime::Kind kind = start.kind;
     if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond)) {
         if (!start.request && kind != StartTime::Break) start.request = list_.starter.EndWaits();
-        start.late += kLookAgain;
+        // Once its sender is back, a feed has all the time that its buffer takes.
+        const bool isMissing = list_.starter.ReadinessOf(item) == Readiness::Missing;
+        start.late = isMissing ? std::chrono::milliseconds{0} : start.late + kLookAgain;
         const auto preparation = std::make_shared<Preparation>(list_, item);
         list_.Later(kLookAgain, [this, preparation, start] {
             if (!start.request || list_.starter.IsLatest(start.request)) Play(start);

@@ -1321,6 +1321,31 @@ TEST_F(Schedule, CallsAFeedAgainThatHangsUpWhileTheListWaits) {
     EXPECT_THAT(record.Events(), Not(Contains(testing::StartsWith("openfailed"))));
 }
 
+// Its sender answers long after its time, and its buffer fills from then on.
+TEST_F(Schedule, AFilmRunsUpToTheFirstPictureOfALateFeed) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 100, .firstNumber = 300}));
+    std::latch isBack{1};
+    stream_server::Server sender("", true, [&](const std::string&) {
+        isBack.wait();
+        return "HTTP/1.0 200 OK\r\n\r\n" + signal;
+    });
+    sender.seconds = 4;
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::file.check_at_add", "false");
+    Add(MakeClip({.frames = 300}));
+    StartAt(Add(sender.Url("http"), "duration=0.4 read_url.max_wait=3600000 open_url.max_wait=3600000"), "12:00:01");
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(110);
+    isBack.count_down();
+    record.WaitForEvent("EOL");
+    const std::vector<Record::Entry> frames = record.Frames();
+    const auto feed = std::ranges::find_if(frames, [](const auto& frame) { return frame.number >= 300; });
+    ASSERT_NE(feed, frames.end());
+    const int last = std::prev(feed)->number;
+    EXPECT_LE(std::count_if(frames.begin(), feed, [&](const auto& frame) { return frame.number == last; }), 5);
+}
+
 TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
     Set("object::schedule_waitstart", "skip");
     const ComPtr<IZItem> first = AddPictures(0, 5), second = AddPictures(10, 15);
