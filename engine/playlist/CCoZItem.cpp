@@ -178,7 +178,7 @@ bool CCoZItem::PlayOnBehindEnd() {
     return film && film->FilmFadesOut_I() == S_OK;
 }
 
-HRESULT CCoZItem::PlayCopy(const std::function<bool()>& isNeeded) {
+HRESULT CCoZItem::PlayCopy(bool goesOn, const std::function<bool()>& isNeeded) {
     if (ReadOption(Tree(), item_options::kExternalObject)) return E_NOTIMPL;
     ComPtr<IZObject> copy;
     if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
@@ -186,7 +186,7 @@ HRESULT CCoZItem::PlayCopy(const std::function<bool()>& isNeeded) {
     const int64_t position = Position();
     const ComPtr<IUnknown> original = ReplaceInner(copy.Get());
     if (!original_.Get()) original_ = original;
-    return ItemFilePosSet(ToSeconds(position));
+    return goesOn ? ItemFilePosSet(ToSeconds(position)) : S_OK;
 }
 
 std::shared_ptr<ObjectRecord> CCoZItem::Record() const {

@@ -25,6 +25,8 @@
 
 namespace nolvaret {
 
+struct ItemLoading;
+
 // An item plays nothing itself: it wraps the object that does, or, without one, a command. To that it adds what belongs
 // to the entry: its own properties, its offset and index in the list, its in and out of a live source.
 //
@@ -185,9 +187,9 @@ public:
     ComPtr<IUnknown> ReplaceInner(IUnknown* object);
     HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
     bool PlayOnBehindEnd() override;
-    // A copy, closed, plays in place of the object until CloseItem. Fails when there can be none. S_FALSE: when it was
-    // made it wasn't needed any more.
-    HRESULT PlayCopy(const std::function<bool()>& isNeeded);
+    // A copy, closed, plays in place of the object until CloseItem; with `goesOn` from where that is. Fails when there
+    // can be none. S_FALSE: when it was made it wasn't needed any more.
+    HRESULT PlayCopy(bool goesOn, const std::function<bool()>& isNeeded);
 
     // It lies in another item, not in a list.
     bool IsBreak() const { return static_cast<bool>(container_.Get().As<IZItem>()); }
@@ -218,10 +220,10 @@ public:
     // What follows for the list from a failure of that. An item that has no saved form is left out; one that only lacks
     // memory, or a nested list that gave up its lock, has one, and would be lost.
     static bool EndsSaving(HRESULT result) { return result == E_OUTOFMEMORY || result == Z_E_LOCK_GIVEN_UP; }
-    // keepInner: the inner object is that of another item, and loaded already. S_FALSE: its start time can't be read,
-    // and it has none.
-    HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,
-                        bool keepInner = false);
+    // keepInner: the inner object is that of another item, and loaded already. `document`: gets those commands among
+    // its breaks whose target is another item. S_FALSE: its start time can't be read, and it has none.
+    HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner = false,
+                        ItemLoading* document = nullptr);
 
     // ---- One answer for all parts ----
     IUnknown* Identity() override { return ComObject::Identity(); }

@@ -860,9 +860,7 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
     if (NamesOption(path, output_options::kInternalReceiver)) {
         SetInternalReceiver(ReadOption(Tree(), output_options::kInternalReceiver));
     } else if (EqualNoCase(path, "object::scale_type")) {
-        Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
-        VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
-        FormatVideoSet(eZFT_Override, &correction);
+        ApplyScaleType();
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && ListState() >= eZS_Stopped) {
         OfferName();
     } else if (EqualNoCase(path, "rate_control")) {
@@ -870,6 +868,12 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
     }
     if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);
+}
+
+void CCoZPlaylist::ApplyScaleType() {
+    Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+    VideoPropsFromNode(Tree().GetPropsNode("object"), &correction, true);
+    FormatVideoSet(eZFT_Override, &correction);
 }
 
 // ---- Documents ----
@@ -885,8 +889,10 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
     SaveFileNode(document, Tree(), path);
     SaveFormats(document, Formats());
     SaveAudioSettings(document);
-    if (GetInternalReceiver() != 0) {    // what a client sets on an item is the item's, also if that is a list
-        SetNodeAttribute(document, list_options::kLoop.path, ReadOption(Tree(), list_options::kLoop));
+    // What a client sets on an item is the item's, also if that is a list. Only a list by itself repeats as such.
+    const bool isItem = GetInternalReceiver() != 0;
+    if (isItem || GetNodeAttribute(params, kAsItem, false)) {
+        SetNodeAttribute(document, list_options::kLoop.path, isItem && ReadOption(Tree(), list_options::kLoop));
         for (const auto& edge : {list_options::kIn, list_options::kOut})
             SetNodeAttribute(document, edge.path, ReadOption(Tree(), edge));
         for (std::string_view name : kSavedOptions) SetNodeAttribute(document, name, Tree().Get(name, ""));
@@ -922,7 +928,8 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     // From here on the old list goes, so the new one has to come.
     const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, onlyAdds); });
     if (FAILED(begun)) return begun;
-    if (!onlyAdds) CallToTheEnd([&] { return LoadSettings(document, basePath); });
+    const bool isItem = GetInternalReceiver() != 0 || GetNodeAttribute(params, kAsItem, false);
+    if (!onlyAdds) CallToTheEnd([&] { return LoadSettings(document, basePath, isItem); });
     const HRESULT put = content.PutIntoList();
     const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule");
     if (FAILED(put) || !tasks) return put;
@@ -930,12 +937,10 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     return scheduled == S_OK ? put : scheduled;
 }
 
-HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath) {
-    std::string scaleType;
-    if (document->GetAttribute("scale_type", &scaleType)) Tree().Set("object::scale_type", scaleType);
+HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem) {
     // In a list's document it is a "playlist"; its own, of which copies are made, has the name of any other.
     const bool isOfNested = document->IsNamed("playlist") || NodeAttributeExists(document, list_options::kLoop.path);
-    if (GetInternalReceiver() != 0 && isOfNested) {
+    if (isItem && isOfNested) {
         LoadOptions(document, Tree());
         WriteOption(Tree(), list_options::kLoop, GetNodeAttribute(document, list_options::kLoop.path, false));
         for (const auto& edge : {list_options::kIn, list_options::kOut})
@@ -944,6 +949,9 @@ HRESULT CCoZPlaylist::LoadSettings(const XMLParse::XMLNodePtr& document, const s
             if (std::string value; document->GetAttribute(name, &value)) Tree().Set(name, value);
     }
     LoadInputFormats(document, Formats());
+    if (std::string scaleType; document->GetAttribute("scale_type", &scaleType))
+        Tree().Set("object::scale_type", scaleType);
+    ApplyScaleType();
     LoadAudioSettings(document);
     MergeAttributes(document, Tree().GetPropsNode("file"), eZUT_Update);
     if (!basePath.empty() && ReadOption(Tree(), output_options::kChecksums, "object"))

@@ -195,7 +195,8 @@ private:
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems);
-    HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath);
+    void ApplyScaleType();
+    HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
 
     PlaylistParts list_{*this, ObjectLock()};
     ContainerLink container_;

@@ -167,7 +167,8 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
     return S_OK;
 }
 
-bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params, int32_t ownNumber) {
+bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params, int32_t ownNumber,
+                                     ItemLoading* document) {
     FinishRemoval(S_OK, breaks_.RemoveAll(false));
     if (Owner().IsBreak()) return true;    // they would count, but never play
     ItemLoading loading;
@@ -188,6 +189,7 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
     }
     if (ownNumber) loading.objects[ownNumber].item = ComPtr<CCoZItem>(&Owner());    // for their commands
     loading.FindTargets();
+    if (document) document->commands.insert(document->commands.end(), loading.commands.begin(), loading.commands.end());
     Owner().BreakChanged();
     for (const Item& item : loaded) Owner().BreakUnneeded_I(item->Identity(), false);
     return !loading.hasUnknownTime;

@@ -8,6 +8,8 @@
 
 namespace nolvaret {
 
+struct ItemLoading;
+
 // Any thread may call, also while the item plays. Each change is one of the item too.
 class IZBreaksImpl : public IZBreaks {
 public:
@@ -33,8 +35,9 @@ protected:
     // The child "breaks" of the item's element. A break that has no saved form is left out. `copied`: see SaveToXml.
     HRESULT SaveBreaksToXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, HRESULT* copied);
     // Replaces the breaks by those of such a child. One that can't be made is left out; false: for its time, perhaps.
-    // `ownNumber`: the item's "ref_id".
-    bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params, int32_t ownNumber);
+    // `ownNumber`: the item's "ref_id". `document`: see CCoZItem::LoadFromXml.
+    bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params, int32_t ownNumber,
+                           ItemLoading* document);
 
     virtual CCoZItem& Owner() = 0;
 

@@ -30,12 +30,14 @@ using XMLParse::XMLNodePtr;
 
 bool Has(const XMLNodePtr& params, std::string_view name) { return XMLParse::NodeAttributeExists(params, name); }
 
+constexpr const char16_t* kForItem = u"as_item=true";
+
 // The saved state of the object that is to be copied; empty when it has none.
 XMLNodePtr SavedState(IUnknown* object) {
     ComPtr<IZPersist> persist = QueryFor<IZPersist>(object);
     if (!persist) persist = ResolveInnerObject(object).As<IZPersist>();
     BStr xml;
-    if (!persist || FAILED(persist->PersistSaveToString(nullptr, xml.Put(), nullptr))) return nullptr;
+    if (!persist || FAILED(persist->PersistSaveToString(nullptr, xml.Put(), kForItem))) return nullptr;
     XMLNodePtr state = XMLParse::CreateNode("load");
     return SUCCEEDED(XMLParse::ParseText(state, xml.Utf8())) ? state : nullptr;
 }
@@ -46,9 +48,20 @@ std::string_view KindOf(IUnknown* object) {
     return !inner ? "command" : inner.As<IZDevice>() ? "live" : inner.As<IZPlaylist>() ? "playlist" : "file";
 }
 
+// What the element plays, as far as it says so; of a nested list that is what its items play.
+std::string MediaOf(const XMLNodePtr& element) {
+    if (!element->IsNamed("playlist")) return GetNodeAttribute(element, "path", "");
+    std::string media;
+    for (const XMLNodePtr& child : element->GetChildren())
+        if (child->FindNameInList({"file", "live", "playlist", "command"}) >= 0)
+            media += child->GetName() + '(' + MediaOf(child) + ')';
+    return media;
+}
+
 // A loaded or copied item owns its object, also when the saved one was an "external_object".
-HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
-    const HRESULT hr = item.LoadFromXml(element, params, keepInner);
+HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner = false,
+                    ItemLoading* document = nullptr) {
+    const HRESULT hr = item.LoadFromXml(element, params, keepInner, document);
     if (!item.IsCommand() && ReadOption(item.Tree(), item_options::kExternalObject))
         WriteOption(item.Tree(), item_options::kExternalObject, false);
     return hr;
@@ -209,29 +222,33 @@ bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* containe
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,
                                 IUnknown* container, ItemLoading* loading) {
     const int32_t id = kind == "command" ? 0 : GetNodeAttribute(element, "ref_id", 0);
-    const std::string path = GetNodeAttribute(element, "path", "");
+    std::string media = id ? MediaOf(element) : std::string();
     // Elements that were put together from several documents may have one number by chance.
     const SharedObject& known = loading->objects[id];
-    const bool isShared = known.object && (path.empty() || path == known.path);
+    const bool isShared = known.object && kind == known.kind && (media.empty() || media == known.media);
     ComPtr<IZObject> object = isShared ? known.object : nullptr;
     HRESULT hr = kind == "command" || object ? S_OK : CreateInnerObject(kind, &object);
     if (hr == E_OUTOFMEMORY) throw std::bad_alloc();    // an entry that is missing for that would be lost
     if (FAILED(hr)) return nullptr;
     ComPtr<CCoZItem> item = MakeObject<CCoZItem>(object.Get(), container);
-    hr = LoadNewItem(*item.Get(), element, params, isShared);
+    hr = LoadNewItem(*item.Get(), element, params, isShared, loading);
     if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
     if (FAILED(hr)) return nullptr;
     loading->hasUnknownTime |= hr == S_FALSE;
-    if (id && !isShared) loading->objects[id] = {object, path, item};
+    if (id && !isShared) loading->objects[id] = {object, std::string(kind), std::move(media), item};
     if (item->IsCommand() && XMLParse::NodeAttributeExists(element, ItemCommand::kTargetName))
         loading->commands.emplace_back(item, GetNodeAttribute(element, "ref_id", 0));
     return item;
 }
 
 void ItemLoading::FindTargets() {
-    for (const auto& [command, number] : commands)
-        if (const auto found = objects.find(number); found != objects.end() && found->second.item)
-            command->SetCommandTarget(found->second.item->Identity());
+    std::erase_if(commands, [this](const auto& waiting) {
+        const auto& [command, number] = waiting;
+        const auto found = objects.find(number);
+        if (found == objects.end() || !found->second.item) return false;
+        command->SetCommandTarget(found->second.item->Identity());
+        return true;
+    });
 }
 
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
@@ -246,9 +263,9 @@ HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy) 
     if (!object.As<IZPlaylist>()) return E_NOTIMPL;
     const KeptOptions kept;
     BStr saved;
-    if (HRESULT hr = object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr); FAILED(hr)) return hr;
+    if (HRESULT hr = object.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), kForItem); FAILED(hr)) return hr;
     if (HRESULT hr = CreateZPlaylistInstance(copy->Put()); FAILED(hr)) return hr;
-    return copy->As<IZPersist>()->PersistLoad(nullptr, saved, nullptr);
+    return copy->As<IZPersist>()->PersistLoad(nullptr, saved, kForItem);
 }
 
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item) {
@@ -293,7 +310,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
     if (pattern) {
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
-        if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, false); FAILED(hr)) return hr;
+        if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);
         if (const auto command = QueryFor<IZItem>(order.object); command && made->IsCommand()) {
             ComPtr<IUnknown> target;

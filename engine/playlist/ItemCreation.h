@@ -45,11 +45,14 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
 // The items of one document that have the same "ref_id" play one object.
 struct SharedObject {
     ComPtr<IZObject> object;
-    std::string path;
+    std::string kind, media;
     ComPtr<CCoZItem> item;    // the first
 };
+// Parameters of a list's documents: it is saved, or loaded, to be an item, which has the list's own options too.
+constexpr std::string_view kAsItem = "as_item";
+constexpr std::string_view kListPath = "list_path";    // where the document was that the list came from
 struct ItemLoading {
-    void FindTargets();    // of the commands, when all items are there
+    void FindTargets();    // of the commands, when all items are there; keeps those that have none among them
 
     std::map<int32_t, SharedObject> objects;
     std::vector<std::pair<ComPtr<CCoZItem>, int32_t>> commands;    // with the number of their target

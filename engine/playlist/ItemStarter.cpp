@@ -194,7 +194,8 @@ bool ItemStarter::PlaysElsewhere(const Item& item) const {
 
 bool ItemStarter::LeaveToOthers(const Item& item) const {
     auto isTaken = [&] { return PlaysElsewhere(item); };
-    if (!isTaken() || SUCCEEDED(item->PlayCopy(isTaken))) return true;
+    const bool isOnAir = list_.IsPlaying() && item == list_.GetPlayingItem();    // else the place is the other list's
+    if (!isTaken() || SUCCEEDED(item->PlayCopy(isOnAir, isTaken))) return true;
     const ComPtr<IUnknown> other = item->ItemPackerReceiverGet();    // one around us or inside takes turns with us
     return !other || HoldsObject(other.Get(), list_.owner.Identity()) ||
            HoldsObject(list_.owner.Identity(), other.Get());

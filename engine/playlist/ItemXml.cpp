@@ -131,6 +131,22 @@ void ChangePicturePaths(const XMLNodePtr& props, const std::string& document, Pa
     }
 }
 
+// The pictures of an item's titles lie relative to the document with which it came, whichever list it joins.
+constexpr std::string_view kTitlesPath = "path";
+
+void SaveTitlesPath(const XMLNodePtr& titles, const std::string& document) {
+    if (std::string path; titles && titles->GetAttribute(kTitlesPath, &path))
+        SetNodeAttribute(titles, kTitlesPath, MakeRelativePathText(document, path));
+}
+
+void LoadTitlesPath(const XMLNodePtr& titles, const XMLNodePtr& params) {
+    if (!titles) return;
+    const std::string document = GetNodeAttribute(params, "path", "");
+    const std::string list = GetNodeAttribute(params, kListPath, document);
+    const std::string path = MakeAbsolutePathText(document, GetNodeAttribute(titles, kTitlesPath, list));
+    if (!path.empty()) SetNodeAttribute(titles, kTitlesPath, path);
+}
+
 // As the saved document is to name the media; with `exported`, the object that plays it, a copy beside the document. A
 // failure leaves the original's name.
 HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, const ComPtr<IUnknown>& exported) {
@@ -247,7 +263,9 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     const bool isRelative = GetNodeAttribute(params, "relative_path", false);
     const std::string document = isRelative ? GetNodeAttribute(params, "path", "") : "";
     ChangeCompanionPaths(made, document, PathForDocument);
-    ChangePicturePaths(XMLParse::GetNode(made, kOwnProps), document, PathForDocument);
+    const XMLNodePtr props = XMLParse::GetNode(made, kOwnProps);
+    ChangePicturePaths(props, document, PathForDocument);
+    SaveTitlesPath(XMLParse::GetNode(props, "cg"), document);
     if (HRESULT hr = SaveBreaksToXml(made, params, copied); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
@@ -256,12 +274,13 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 
 // ---- Loading ----
 
-HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
+HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
+                              ItemLoading* document) {
     HRESULT hr =
         IsCommand() ? LoadCommand(WithoutEntryData(element)) : LoadInner(WithoutEntryData(element), params, keepInner);
     if (FAILED(hr)) return hr;
     const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
-    if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0))) hr = S_FALSE;
+    if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0), document)) hr = S_FALSE;
     if (!times_->start.Load(element)) hr = S_FALSE;
     UpdateRange();
     return hr;
@@ -281,6 +300,7 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
         ChangePicturePaths(props, GetNodeAttribute(params, "path", ""), PathFromDocument);
+        LoadTitlesPath(XMLParse::GetNode(props, "cg"), params);
         const double rate = GetNodeAttribute(props, kOwnRate, 1.0);
         props->RemoveAttributes({kOwnRate});
         SetOwnRate(IsPlaybackRate(rate) ? rate : 1);

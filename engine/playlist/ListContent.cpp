@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "foundation/FrameRuntime.h"
+#include "foundation/Paths.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
@@ -37,6 +38,9 @@ HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params, 
     auto isNamed = [&](const char* name) { return document->IsNamed(name); };
     const auto kind = std::find_if(std::begin(alone), std::end(alone), isNamed);
     const bool isAlone = kind != std::end(alone);
+
+    if (const std::string path = GetNodeAttribute(document, "path", ""); !isAlone && !path.empty())
+        SetNodeAttribute(params, kListPath, MakeAbsolutePathText(GetNodeAttribute(params, "path", ""), path));
 
     std::vector<XMLNodePtr> elements = isAlone ? std::vector{document} : document->GetChildren();
     constexpr std::string_view kItems[] = {"file", "live", "playlist", "command"};

@@ -101,7 +101,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         .duration = toSeconds(basis.out),
         .entered = toSeconds(entered_),
         .rate = basis.rate,
-        .basePath = list_.owner.ListName(),
+        .basePath = GetNodeAttribute(titles, "path", list_.owner.ListName()),
         .sendsFileTime = isFirst && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
     auto tell = [scene, told, now = std::chrono::steady_clock::now()](ICgEngine& generator) {
         told->Tell(generator, scene, now);

@@ -253,23 +253,26 @@ TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
     const ComPtr<IZItem> film = lists[0].Add(MakeClip({.frames = 50}));
     const auto closed = MakeObject<CCoZPlaylist>();
     film.As<IZBreaks>()->BreaksCommandAdd(1, u"gain", u"-6", film.Get(), nullptr);
+    lists[0].Add("red").As<IZBreaks>()->BreaksCommandAdd(1, u"gain", u"-6", film.Get(), nullptr);
     for (IUnknown* target : {film.As<IUnknown>().Get(), other.playlist.As<IUnknown>().Get(), closed->Identity(),
                              lists[0].playlist.As<IUnknown>().Get()})
         lists[0].playlist->PlaylistCommandAdd(u"gain", u"-6", target);
     for (int i : {1, 2}) {
         TestList& list = lists[i];
         ASSERT_EQ(Load(list, Save(lists[i - 1])), S_OK);
-        ComPtr<IZItem> inBreak;
-        At(list, 0).As<IZBreaks>()->BreaksGetByIndex(0, nullptr, nullptr, inBreak.Put());
+        ComPtr<IZItem> inBreak[2];
+        for (int item : {0, 1})
+            At(list, item).As<IZBreaks>()->BreaksGetByIndex(0, nullptr, nullptr, inBreak[item].Put());
         const struct {
             ComPtr<IZItem> command;
             ComPtr<IUnknown> target;
             HRESULT result;
-        } cases[] = {{inBreak, At(list, 0).As<IUnknown>(), S_OK},
-                     {At(list, 1), At(list, 0).As<IUnknown>(), S_OK},
-                     {At(list, 2), other.playlist.As<IUnknown>(), S_OK},
-                     {At(list, 3), nullptr, Z_E_NO_ENTRY},
-                     {At(list, 4), nullptr, S_OK}};
+        } cases[] = {{inBreak[0], At(list, 0).As<IUnknown>(), S_OK},
+                     {inBreak[1], At(list, 0).As<IUnknown>(), S_OK},
+                     {At(list, 2), At(list, 0).As<IUnknown>(), S_OK},
+                     {At(list, 3), other.playlist.As<IUnknown>(), S_OK},
+                     {At(list, 4), nullptr, Z_E_NO_ENTRY},
+                     {At(list, 5), nullptr, S_OK}};
         for (const auto& c : cases) {
             ComPtr<IUnknown> target;
             BStr param;
@@ -279,6 +282,34 @@ TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
             EXPECT_EQ(c.command->ItemCommandExecute(nullptr), c.result) << &c - cases;
         }
     }
+}
+
+// Each document counts its objects from 1.
+TEST(PlaylistDocument, MayBePutTogetherFromSeveral) {
+    const std::string red = "<file ref_id='1' path='red'/>", blue = "<file ref_id='1' path='blue'/>";
+    const std::string both = "<playlist ref_id='1'>" + red + blue + "</playlist>";
+    TestList list;
+    ASSERT_EQ(Load(list, "<list>" + red + both + "<playlist ref_id='1'>" + blue + "</playlist>" + red + "</list>"),
+              S_OK);
+    std::string found;
+    for (int i = 0; const ComPtr<IZItem> item = At(list, i); ++i) {
+        ComPtr<IUnknown> inner;
+        item->ItemInnerGet(inner.Put());
+        int32_t count = 0;
+        if (const auto nested = inner.As<IZPlaylist>()) nested->PlaylistGetCount(&count, nullptr);
+        found += count ? std::to_string(count) + " " : PathOf(list, i) + " ";
+    }
+    EXPECT_EQ(found, "red 2 1 red ");
+}
+
+TEST(PlaylistDocument, BringsBackHowItsFilmsAreFitted) {
+    TestList saved, loaded;
+    saved.Add("red");
+    saved.Set("object::scale_type", "letter-box");
+    ASSERT_EQ(Load(loaded, Save(saved)), S_OK);
+    Z_VID_PROPS video{};
+    loaded.playlist.As<IZFormat>()->FormatVideoGet(eZFT_Override, &video, nullptr, nullptr);
+    EXPECT_EQ(video.eScaleType, eZST_LetterBox);
 }
 
 // Of the films there, of their breaks and of those in a nested list.

@@ -1494,7 +1494,7 @@ TEST(RunningList, EndsALoopInWhichNothingCanPlayAnyMore) {
 }
 
 TEST(RunningList, PlaysAnObjectThatAnotherListHasOnAir) {
-    for (const bool isNested : {false, true}) {
+    for (const auto& [isNested, isOnAirFirst] : {std::pair(false, false), {false, true}, {true, false}, {true, true}}) {
         SCOPED_TRACE(isNested ? "a nested list" : "a film");
         OnePass first, second;
         for (OnePass* list : {&first, &second}) list->Set("rate_control", "1");
@@ -1506,14 +1506,28 @@ TEST(RunningList, PlaysAnObjectThatAnotherListHasOnAir) {
             film->FileInOutSet(0, 2);
         }
         second.Add(LongFilm(), Pictures(100, 104));
-        ASSERT_EQ(second.playlist->PlaylistAdd(shared.Get(), nullptr), S_OK);
-        second.Add(LongFilm(), Pictures(200, 204));
+        auto add = [&] { ASSERT_EQ(second.playlist->PlaylistAdd(shared.Get(), nullptr), S_OK); };
+        if (!isOnAirFirst) add();
         ASSERT_EQ(first.Start(), S_OK);
-        first.record.WaitForFrames(3);
+        first.record.WaitForFrames(10);
         first.file->FilePlayPause(0);    // so it keeps the object for as long as this takes
+        if (isOnAirFirst) add();
+        second.Add(LongFilm(), Pictures(200, 204));
         EXPECT_EQ(second.Play(), "100-104 0-49 200-204");
         ASSERT_EQ(first.Start(), S_OK);
         first.record.WaitForEvent("EOL");
         EXPECT_EQ(first.Runs(), "0-49");
     }
+}
+
+TEST(RunningList, PlaysAListThatIsOnAirByItselfAsThatIsSet) {
+    OnePass first, second;
+    first.Add(LongFilm(), Pictures(0, 19));
+    first.Add(LongFilm(), Pictures(100, 119));
+    first.file->FileInOutSet(0.4, 1.2);
+    first.Set("loop", "true");
+    ASSERT_EQ(first.Start(), S_OK);
+    first.record.WaitForFrames(3);
+    ASSERT_EQ(second.playlist->PlaylistAdd(first.playlist.Get(), nullptr), S_OK);
+    EXPECT_EQ(second.Play(), "10-19 100-109");
 }

@@ -1,4 +1,7 @@
 // Titles come and go with their items.
+#include <filesystem>
+#include <fstream>
+
 #include "tests/fileobject/CgRecorder.h"
 #include "tests/playlist/ListTools.h"
 
@@ -58,6 +61,38 @@ TEST_F(TitledList, FollowStartsEndsAndTheNextItem) {
     EXPECT_EQ(engine->Take(),
               (Calls{"Hide(Up, 0, 0)", "Hide(Lower, 0, 0)", "Set(Clock, text, noon, 0)", "FileTime(0)",
                      "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
+}
+
+// Whichever list they have joined, and wherever that was saved.
+TEST_F(TitledList, FindTheirPicturesBesideTheirDocument) {
+    const std::filesystem::path folder = MakeFile("titles", "") + ".d";
+    Calls expected;
+    std::string documents[2];
+    for (int i : {0, 1}) {
+        const std::filesystem::path own = folder / std::to_string(i);
+        std::filesystem::create_directories(own);
+        std::ofstream(own / "logo.png") << "a picture";
+        documents[i] = own / "day.xml";
+        std::ofstream(documents[i])
+            << "<m_config><file path='red' out='0.2'><zitem_props><cg><logo>logo.png</logo></cg>"
+               "</zitem_props></file></m_config>";
+        expected.push_back("Set(logo, img::path, " + (own / "logo.png").string() + ", 0)");
+    }
+    TestList other;
+    const auto both = other.playlist.As<IZPersist>();
+    ASSERT_EQ(both->PersistLoad(nullptr, BStr(documents[0]), nullptr), S_OK);
+    ASSERT_EQ(both->PersistLoad(nullptr, BStr(documents[1]), u"add=true"), S_OK);
+    const std::string saved = folder / "both.xml";
+    ASSERT_EQ(both->PersistSaveToFile(nullptr, BStr(saved), u"relative_path=true"), S_OK);
+    ASSERT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(saved), nullptr), S_OK);
+    Set("loop", "false");
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    Close();
+    Calls calls = engine->Take();
+    std::erase_if(calls, [](const std::string& call) { return !call.starts_with("Set("); });
+    EXPECT_EQ(calls, expected);
+    std::filesystem::remove_all(folder);
 }
 
 // Never an advert, and behind the last film before the list's out point nothing.
