@@ -111,7 +111,7 @@ void ZAudioInserter::Run(SoundCapture& capture) {
             return S_OK;
         });
         if (FAILED(hr)) SetNoData();
-    } while (SUCCEEDED(hr) || hr == Z_E_TIMEOUT);
+    } while (hr != E_ABORT);
 }
 
 XMLParse::XMLNodePtr ZAudioInserter::Options() const {

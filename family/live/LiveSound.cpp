@@ -48,10 +48,8 @@ void LiveSound::MakeTone() {
 
 void LiveSound::ReadDevice() {
     SoundPacket packet;
-    HRESULT hr;
-    while ((hr = capture_->Read(packet, 0ms)) == S_OK)
+    while (capture_->Read(packet, 0ms) == S_OK)
         captured_.insert(captured_.end(), packet.bytes.begin(), packet.bytes.end());
-    if (hr != Z_E_TIMEOUT) capture_.reset();    // the picture stays on air
 }
 
 // Too little is kept whole: one gap then leaves a reserve, where many small ones would crackle.

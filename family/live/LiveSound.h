@@ -11,7 +11,7 @@
 
 namespace nolvaret {
 
-// For one thread at a time. Silent until it is told otherwise, and again once its device has gone.
+// For one thread at a time. Silent until it is told otherwise, and while its device is away.
 class LiveSound {
 public:
     HRESULT Capture(std::string_view device);    // fails as SoundCapture::Open does

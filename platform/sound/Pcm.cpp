@@ -10,6 +10,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <utility>
 #include <vector>
 
 namespace nolvaret {
@@ -66,6 +67,7 @@ Pcm::~Pcm() {
 }
 
 HRESULT Pcm::Open(std::string_view name, SoundDirection direction, bool exact) {
+    if (snd_pcm_t* const before = std::exchange(handle_, nullptr)) snd_pcm_close(before);
     const std::string alsaName = AlsaName(name, direction);
     if (alsaName.empty()) return Z_E_NO_ENTRY;
     const snd_pcm_stream_t stream =

@@ -42,7 +42,8 @@ public:
     Pcm(const Pcm&) = delete;
     Pcm& operator=(const Pcm&) = delete;
 
-    // Z_E_NO_ENTRY for a name that isn't listed, else SOUND_E_NOT_READY. `exact` forbids ALSA's conversions.
+    // Closes the device before it. Z_E_NO_ENTRY for a name that isn't listed, else SOUND_E_NOT_READY. `exact` forbids
+    // ALSA's conversions.
     HRESULT Open(std::string_view name, SoundDirection direction, bool exact);
     // Sets the nearest that the device has, and writes that back. The device is then prepared.
     HRESULT Configure(PcmSetup& setup);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <tuple>
 #include <utility>
 
 #include "platform/sound/Pcm.h"
@@ -16,6 +17,7 @@ using std::chrono::milliseconds;
 constexpr milliseconds kDefaultBuffer = 100ms, kDefaultPeriod = 10ms;
 constexpr milliseconds kLongestPeriod = 1s, kLongestBuffer = 10s;
 constexpr int kHighestRate = 768'000;
+constexpr auto kTryAgainAfter = 1s;
 
 PcmSetup SetupFor(const CaptureRequest& request) {
     const Z_AUD_PROPS& wanted = request.format;
@@ -53,13 +55,15 @@ HRESULT SoundCapture::Open(std::string_view name, const CaptureRequest& request,
                                .minPeriod = setup.minPeriod,
                                .defaultPeriod = kDefaultPeriod,
                                .latency = setup.period};
-        capture.reset(new SoundCapture(std::move(pcm), info));
+        capture.reset(new SoundCapture(std::move(pcm), name, request.exclusive, info));
         return S_OK;
     });
 }
 
-SoundCapture::SoundCapture(std::unique_ptr<Pcm> pcm, const CaptureInfo& info)
+SoundCapture::SoundCapture(std::unique_ptr<Pcm> pcm, std::string_view name, bool exact, const CaptureInfo& info)
     : pcm_(std::move(pcm)),
+      name_(name),
+      exact_(exact),
       info_(info),
       packetSamples_(std::max<int>(SamplesIn(info.period, info.format.nSamplesPerSec), 1)),
       bytes_(snd_pcm_frames_to_bytes(pcm_->Handle(), packetSamples_)) {}
@@ -68,8 +72,35 @@ SoundCapture::~SoundCapture() = default;
 
 HRESULT SoundCapture::Read(SoundPacket& packet, milliseconds timeout) {
     const QuietAlsa quiet;
-    snd_pcm_t* const device = pcm_->Handle();
     const Clock::time_point deadline = Clock::now() + timeout;
+    if (lost_)
+        if (HRESULT hr = Reopen(deadline); FAILED(hr)) return hr;
+    const HRESULT hr = ReadDevice(packet, deadline);
+    if (hr == SOUND_E_NOT_READY) lost_ = Clock::now();
+    return hr;
+}
+
+HRESULT SoundCapture::Reopen(Clock::time_point deadline) {
+    const Clock::time_point next = *lost_ + kTryAgainAfter;
+    if (!pcm_->SleepUntil(std::min(next, deadline))) return E_ABORT;
+    if (next > deadline) return SOUND_E_NOT_READY;
+    lost_ = Clock::now();
+    PcmSetup setup{.format = info_.format, .buffer = info_.buffer, .period = info_.period};
+    if (FAILED(pcm_->Open(name_, SoundDirection::Capture, exact_)) || FAILED(pcm_->Configure(setup)))
+        return SOUND_E_NOT_READY;
+    const auto fields = [](const Z_AUD_PROPS& format) {
+        return std::tuple(format.nChannels, format.nSamplesPerSec, format.nBitsPerSample);
+    };
+    if (fields(setup.format) != fields(info_.format)) return SOUND_E_NOT_READY;    // another one has its name now
+    lost_.reset();
+    started_ = Clock::now();
+    received_ = 0;
+    overrun_ = true;
+    return S_OK;
+}
+
+HRESULT SoundCapture::ReadDevice(SoundPacket& packet, Clock::time_point deadline) {
+    snd_pcm_t* const device = pcm_->Handle();
     if (started_ == Clock::time_point{}) started_ = lastEnd_ = Clock::now();
     if (snd_pcm_state(device) == SND_PCM_STATE_PREPARED && snd_pcm_start(device) < 0) return SOUND_E_NOT_READY;
 

@@ -1,14 +1,16 @@
 // Records from one sound device. The owner's thread calls Read in a loop:
 //
 //   SoundPacket packet;
-//   HRESULT hr = capture->Read(packet, 200ms);    // Z_E_TIMEOUT: read on; any other failure: the end
+//   HRESULT hr = capture->Read(packet, 200ms);    // E_ABORT: the end; after any other failure: read on
 #pragma once
 #include <nolvaret/Records.h>
 
 #include <chrono>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -50,7 +52,8 @@ public:
     const CaptureInfo& Info() const { return info_; }    // any thread
 
     // Waits for the next packet; the first call starts the device. One thread at a time.
-    // Z_E_TIMEOUT: nothing came. SOUND_E_NOT_READY: the device can't start, or has gone. E_ABORT: Stop was called.
+    // Z_E_TIMEOUT: nothing came. SOUND_E_NOT_READY: the device can't start, or has gone; later calls open it again once
+    // it is back. E_ABORT: Stop was called.
     HRESULT Read(SoundPacket& packet, std::chrono::milliseconds timeout);
 
     // Any thread. Ends a Read that waits and all later ones.
@@ -59,14 +62,19 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    SoundCapture(std::unique_ptr<Pcm> pcm, const CaptureInfo& info);
+    SoundCapture(std::unique_ptr<Pcm> pcm, std::string_view name, bool exact, const CaptureInfo& info);
+    HRESULT Reopen(Clock::time_point deadline);
+    HRESULT ReadDevice(SoundPacket& packet, Clock::time_point deadline);
     Clock::time_point EarliestNextPacket() const;
     SoundPacket MakePacket(int samples);
 
     const std::unique_ptr<Pcm> pcm_;
+    const std::string name_;
+    const bool exact_;
     const CaptureInfo info_;
     const int packetSamples_;
     std::vector<uint8_t> bytes_;
+    std::optional<Clock::time_point> lost_;    // the device has gone: when it failed last
     Clock::time_point started_{};
     Clock::time_point lastEnd_{};    // of the packet before
     int64_t received_ = 0, position_ = 0;

@@ -104,6 +104,17 @@ TEST_F(ExternalAudio, FollowsItsOptions) {
     EXPECT_EQ(Mix(frame), frame);
 }
 
+TEST_F(ExternalAudio, ADeviceIsHeardAgainWhenItIsBack) {
+    devices.AddCard("card");
+    Set("external_audio", "card");
+    const ComPtr<IZFFrame_I> frame = CountingFrame(1);
+    MixUntil(1000, frame);
+    devices.Unplug("card");
+    while (ChannelsOf(Mix(frame)).back() == 1000) std::this_thread::yield();
+    devices.PlugIn("card");
+    MixUntil(1000, frame);
+}
+
 TEST_F(ExternalAudio, OnlyAMasterHoldsTheFrameUp) {
     Set("external_audio", "mic");
     const struct {

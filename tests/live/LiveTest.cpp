@@ -170,6 +170,24 @@ TEST_F(Live, TheSoundOfAnotherDeviceComesWhileItIsOnAir) {
     for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i].time.rtStartTime, int64_t(i) * kSecond / 50) << i;
 }
 
+TEST_F(Live, ASoundDeviceIsHeardAgainWhenItIsBack) {
+    devices.AddCard("card");
+    const ComPtr<ZLive> live = Running();
+    ASSERT_EQ(live->DeviceSet(u"audio", u"card", nullptr), S_OK);
+    Add(live);
+    list.Start();
+    size_t count = 0;
+    auto waitFor = [&](int16_t sample) {
+        do list.record.WaitForFrames(++count);
+        while (list.Frames().at(count - 1).Samples().back() != sample);
+    };
+    waitFor(1000);
+    devices.Unplug("card");
+    waitFor(0);
+    devices.PlugIn("card");
+    waitFor(1000);
+}
+
 TEST_F(Live, ABlockedReceiverLosesOldFramesAndGetsABreak) {
     const ComPtr<ZLive> live = Running();
     Record record;

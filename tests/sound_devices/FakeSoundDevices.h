@@ -25,10 +25,11 @@ public:
     // What a speaker was given since it was opened; complete once it is closed.
     std::vector<int16_t> Played(const std::string& name) const;
 
-    // A card with a clock, 16-bit stereo at 44.1 or 48 kHz. It records silence, and runs over or dry like a real one.
+    // A card with a clock, 16-bit stereo at 44.1 or 48 kHz. It records 1000s, and runs over or dry like a real one.
     void AddCard(const std::string& name);
     void Hang(const std::string& card);      // its clock stands still from now on
     void Unplug(const std::string& card);    // every call fails from now on
+    void PlugIn(const std::string& card);    // it opens again; what was open stays lost
 
     const std::filesystem::path& Folder() const { return folder_; }
 

@@ -102,6 +102,24 @@ TEST_F(SoundDevices, CaptureReportsAnOverrunAHangAndALostCard) {
     EXPECT_EQ(ReadUntilFailure(10s), SOUND_E_NOT_READY);
 }
 
+TEST_F(SoundDevices, CaptureGoesOnWhenALostCardIsBack) {
+    devices.AddCard("card");
+    ASSERT_EQ(SoundCapture::Open("card", {}, capture), S_OK);
+    ASSERT_EQ(capture->Read(packet, 10s), S_OK);
+    devices.Unplug("card");
+    EXPECT_EQ(ReadUntilFailure(10s), SOUND_E_NOT_READY);
+    EXPECT_EQ(capture->Read(packet, 0ms), SOUND_E_NOT_READY);
+    devices.PlugIn("card");
+    ASSERT_EQ(capture->Read(packet, 10s), S_OK);
+    EXPECT_TRUE(packet.discontinuity);
+    EXPECT_GT(packet.position, 24000) << "what was lost counts";
+
+    devices.Unplug("card");
+    EXPECT_EQ(ReadUntilFailure(10s), SOUND_E_NOT_READY);
+    capture->Stop();
+    EXPECT_EQ(capture->Read(packet, 1h), E_ABORT);
+}
+
 TEST_F(SoundDevices, StopEndsARead) {
     devices.AddCard("card");
     devices.Hang("card");

@@ -5,6 +5,7 @@
 #include <sys/timerfd.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 
@@ -44,7 +45,8 @@ snd_pcm_sframes_t Pointer(snd_pcm_ioplug_t* io) {
 
 snd_pcm_sframes_t Transfer(snd_pcm_ioplug_t* io, const snd_pcm_channel_area_t* areas, snd_pcm_uframes_t offset,
                            snd_pcm_uframes_t size) {
-    if (io->stream == SND_PCM_STREAM_CAPTURE) snd_pcm_areas_silence(areas, offset, io->channels, size, io->format);
+    if (io->stream == SND_PCM_STREAM_CAPTURE)
+        std::fill_n(static_cast<int16_t*>(areas->addr) + offset * io->channels, size * io->channels, int16_t{1000});
     return size;
 }
 

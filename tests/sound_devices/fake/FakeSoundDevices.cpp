@@ -53,6 +53,8 @@ void FakeSoundDevices::Hang(const std::string& card) { std::ofstream(folder_ / (
 
 void FakeSoundDevices::Unplug(const std::string& card) { std::ofstream(folder_ / (card + ".unplugged")); }
 
+void FakeSoundDevices::PlugIn(const std::string& card) { std::filesystem::remove(folder_ / (card + ".unplugged")); }
+
 // Through a new file: ALSA reads its configuration anew only when the file's identity or its time in seconds differs.
 void FakeSoundDevices::Add(const std::string& name, const std::string& definition) {
     const std::filesystem::path current = folder_ / "alsa.conf", next = folder_ / (name + ".conf");
