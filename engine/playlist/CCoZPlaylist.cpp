@@ -334,8 +334,11 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     double time = 0;
     const bool isKnown = in > 0 && (list_.IsPlaying() || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
     const bool isBefore = isKnown && FilePosGet(&time) == S_OK && time < in;
-    if (isBefore) list_.position.PlaylistPosSet(-1, in);
-    list_.play.EndVainWait();    // for what lies behind the out point now
+    if (isBefore && list_.IsPlaying())
+        list_.position.PlaylistPosSet(-1, in);
+    else if (isBefore)
+        list_.play.GoToBeginning();    // which is elsewhere when it turns round
+    list_.play.EndVainWait();          // for what lies behind the out point now
     if (list_.items.Current()) list_.next.SettleNext(nullptr);
     return S_OK;
 }

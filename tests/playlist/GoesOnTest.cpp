@@ -200,6 +200,14 @@ TEST(StoppedList, BeginsBackwardsBehindTheCommandsAtItsTop) {
     EXPECT_EQ(list.Count("mark"), 1);
 }
 
+TEST(StoppedList, TurnedRoundAtItsInPointBeginsAtItsEnd) {
+    OnePass list;
+    for (int first : {0, 100}) list.Add(LongFilm(), Pictures(first, first + 9));
+    EXPECT_EQ(list.file->FileInOutSet(0.2, 0), S_OK);
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(list.Play(), "109-100 9-5");
+}
+
 TEST(StoppedList, TellsOnceThatACommandAtItsTopPausesIt) {
     OnePass list;
     Command(list.playlist.Get(), u"pause", u"0.2");
