@@ -154,6 +154,7 @@ bool BreakPlayer::BreakToFile(const Item& owner, const Item& next, SwitchMode mo
             return false;
         }
     }
+    list_.play.ForgetPendingNext();    // a step has led out of the pause behind the item
     Prepare();
     if (!list_.IsPlaying() || SUCCEEDED(list_.switcher.SwitchWithTransition(left, owner, mode))) return true;
     if (!next) return false;

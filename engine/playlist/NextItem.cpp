@@ -85,6 +85,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         if (!list_.play.StandsAtEnd()) FireEndOfFile(owner->InnerObject().Get());    // that was a break at its end
         if (list_.items.Current() != owner || !owner->Breaks().IsOver()) return Z_E_INDEX;    // a handler has moved on
     } else if (!endList && owner->GoesOnBehindItsEnd()) {    // none of the breaks there could play
+        list_.play.ForgetPendingNext();
         return S_OK;
     }
     if (list_.owner.ListState() == eZS_Running) {

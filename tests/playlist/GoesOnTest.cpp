@@ -979,6 +979,38 @@ TEST(RunningList, StepsFromAPauseAtAnEndIntoTheNextItem) {
     }
 }
 
+TEST(RunningList, GoesOnWithWhatAStepOutOfAPauseAtAnEndHasLedTo) {
+    struct {
+        const char* name;
+        HRESULT (*follow)(const ComPtr<IZItem>& film);
+    } cases[] = {
+        {"a break",
+         [](auto& film) {
+             return film.template As<IZBreaks>()->BreaksAdd(9, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)),
+                                                            nullptr);
+         }},
+        {"a queued film",
+         [](auto& film) { return film->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(50, 54))); }},
+    };
+    for (const bool stops : {false, true})
+        for (auto& c : cases) {
+            SCOPED_TRACE(std::string(c.name) + (stops ? ", behind a stop" : ""));
+            OnePass list;
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+            film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+            list.Add(LongFilm(), Pictures(20, 24));
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("pause 0.000");
+            film.As<IZProps>()->PropsSet(u"pause_out", u"");
+            ASSERT_EQ(c.follow(film), S_OK);
+            list.file->FilePlayPause(0);
+            list.record.WaitUntil([](auto& entries) { return entries.back().number == 50; });
+            if (stops) list.file->FilePlayStop(0);
+            const std::string runs = list.Play();
+            EXPECT_TRUE(runs.ends_with("-54 20-24")) << runs;
+        }
+}
+
 TEST(List, KeepsItsItemsWhenNewsComeAfterItsEnd) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
