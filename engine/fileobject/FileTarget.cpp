@@ -635,7 +635,8 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     const double position = position_;
     // The next item of a list is open before its turn.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
-    if (IsPlaying() && !awaitsTurn_ && (IsOnAir() || played > kMargin)) {
+    const bool hasBegun = IsOnAir() || played > kMargin || arrivedIn_ == stretch_;
+    if (IsPlaying() && !awaitsTurn_ && hasBegun) {
         const bool isClosed =
             !readers_.Current() && !present.interruptedAt->isAtEnd;    // else it knows what comes next
         const double next = position + std::copysign(FrameLength(), rate_) + kMargin;

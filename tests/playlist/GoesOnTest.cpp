@@ -1011,6 +1011,18 @@ TEST(RunningList, GoesOnWithWhatAStepOutOfAPauseAtAnEndHasLedTo) {
         }
 }
 
+TEST(RunningList, ShowsThePictureOnceAtWhichItWasStoppedBeforeNews) {
+    for (const int last : {0, 3}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+        AtPicture(list, last, [&] { list.file->FilePlayStop(0); });
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.State() != eZS_Stopped) std::this_thread::yield();
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(50, 54))), S_OK);
+        EXPECT_EQ(list.Play(), last > 0 ? "0-3 50-54 4-9" : "0 50-54 1-9");
+    }
+}
+
 TEST(List, KeepsItsItemsWhenNewsComeAfterItsEnd) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
