@@ -160,7 +160,9 @@ Item PlayControl::FindOnAir() const {
     // A start of the stopped list would begin with what has been put in front of the awaited film.
     const bool waits = list_.IsPlaying() ? end_ == End::Paused : static_cast<bool>(awaited_.Get());
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
-    return list_.IsPlaying() ? list_.GetPlayingItem() : ActiveForm(FindFirst());
+    if (!list_.IsPlaying()) return ActiveForm(FindFirst());
+    const Item playing = list_.GetPlayingItem();    // a command, if the list begins with that
+    return playing && playing->IsCommand() ? ActiveForm(list_.starter.BehindCommands(playing)) : playing;
 }
 
 // So does a list that has ended without a rewind, once it has got another film.

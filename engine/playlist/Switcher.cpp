@@ -188,8 +188,9 @@ HRESULT Switcher::Enter(const Item& item) {
     RepeatShared(item, true);
     const int64_t position = item->Position();
     const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());
-    if (SUCCEEDED(hr)) list_.titles.Enter(item, position);    // its frames wait for the end of the step
-    return hr;
+    if (FAILED(hr)) return hr;
+    list_.titles.Enter(item, position);    // its frames wait for the end of the step
+    return S_OK;                           // also if a command had put it on air already
 }
 
 void Switcher::FireSwitch(const Item& item, std::string_view param) {

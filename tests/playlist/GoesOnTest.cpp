@@ -1011,6 +1011,17 @@ TEST(RunningList, GoesOnWithWhatAStepOutOfAPauseAtAnEndHasLedTo) {
         }
 }
 
+TEST(RunningList, BeginsWhereACommandInFrontOfItsFirstFilmLeads) {
+    for (const char16_t* command : {u"seek", u"seek_list"}) {
+        SCOPED_TRACE(BStr(command).Utf8());
+        OnePass list;
+        Command(list.playlist.Get(), command, u"0.2");
+        list.Add(LongFilm(), Pictures(0, 9));
+        EXPECT_EQ(list.Play(), "5-9");
+        EXPECT_EQ(list.Count("start"), 1);
+    }
+}
+
 TEST(RunningList, ShowsThePictureOnceAtWhichItWasStoppedBeforeNews) {
     for (const int last : {0, 3}) {
         OnePass list;
