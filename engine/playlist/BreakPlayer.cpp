@@ -294,11 +294,35 @@ Item BreakPlayer::GetCuedItem() const {
     const Item current = list_.items.Current();
     if (!current) return nullptr;
     const bool isInBreak = current->IsInBreak();
-    if (Item next = current->Breaks().FindNextBreak(IsForward(), isInBreak ? Search::Chained : Search::Ahead))
-        return next;
+    const Item placed = current->Breaks().FindNextBreak(IsForward(), isInBreak ? Search::Chained : Search::Ahead);
+    if (const Item timed = isInBreak && placed ? Item() : FindNextByClock(current, placed)) return timed;
+    if (placed) return placed;
     const Item next = list_.items.Next();
     const bool isOver = EndsWithWhatPlays(current) || current->IsBehindRange();    // or cut short meanwhile
-    return next && isOver && !(isInBreak && current->HasWaitingTarget()) ? next : current;
+    return next && isOver && !current->HasWaitingTarget() ? next : current;
+}
+
+// Its time comes before what plays is over, or before that other break.
+Item BreakPlayer::FindNextByClock(const Item& owner, const Item& placed) const {
+    if (!list_.IsPlaying()) return nullptr;
+    auto toGo = [this](const Item& item, int64_t place) {
+        return IsForward() ? place - item->PlayPosition() : item->PlayPosition() - place;
+    };
+    const Item playing = ActiveForm(owner);
+    const int64_t length = playing->GetItemPlayDuration();
+    int64_t left = length > 0 ? toGo(playing, IsForward() ? length : 0) : kEndOfTime;    // a live source may go on
+    Item next;
+    for (const BreakList::Entry& entry : owner->Breaks().Entries())
+        if (entry.item == placed) left = toGo(owner, entry.playPosition);
+    for (const BreakList::Entry& entry : owner->Breaks().Entries()) {
+        if (!entry.hasClockTime || entry.isCommand) continue;
+        const auto wait = static_cast<double>(list_.scheduler.UntilStart(entry.item.Get()));
+        const auto until = static_cast<int64_t>(wait * std::abs(list_.owner.PlaybackRate()));
+        if (until >= left || (until <= 0 && !entry.isAwaited)) continue;    // or its time has passed
+        next = entry.item;
+        left = until;
+    }
+    return next;
 }
 
 // With the list lock. The next break of the current item and that of the one behind it are open, however far away they

@@ -84,6 +84,7 @@ private:
     };
 
     bool IsForward() const;
+    ItemList::Item FindNextByClock(const ItemList::Item& owner, const ItemList::Item& placed) const;
     ItemList::Item WithOwner(IUnknown* source, const std::function<void(const ItemList::Item& owner)>& act);
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);
     void Announce(const ItemList::Item& owner, const BreakList::Entry& due, Occasion occasion);

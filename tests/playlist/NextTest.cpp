@@ -225,5 +225,18 @@ TEST(PlaylistNext, IsAnotherOneOnceItsFilmIsGone) {
     EXPECT_EQ(list.Play(), "0-9 40-49");
 }
 
+TEST(PlaylistNext, IsTheSameItemWhileAFilmIsQueuedInIt) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 29));
+    ComPtr<IZItem> next;
+    AtPicture(list, 4, [&] {
+        EXPECT_EQ(item->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(40, 49))), S_OK);
+        EXPECT_EQ(list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put()), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0-9 40-49 20-29");
+    EXPECT_EQ(next, item);
+}
+
 INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),
                          [](const auto& info) { return std::string(info.param.name); });

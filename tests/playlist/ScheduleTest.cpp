@@ -430,6 +430,28 @@ TEST_F(Schedule, OpensAndNamesTheItemThatItWillSkipTo) {
     }
 }
 
+TEST_F(Schedule, NamesABreakWithAStartTimeThatComesNext) {
+    struct {
+        const char* time;
+        double placed;    // another break: seconds
+        bool isNamed;
+    } cases[] = {{"12:00:01", 1.6, true}, {"12:00:01", 0.4, false}, {"12:00:04", 1.6, false}, {"11:00:00", 1.6, false}};
+    for (auto& c : cases) {
+        SCOPED_TRACE(std::string(c.time) + " or " + std::to_string(c.placed));
+        ScheduledList list;
+        list.FreezeClock("12:00:00");
+        const ComPtr<IZBreaks> breaks = list.AddPictures(0, 50).As<IZBreaks>();
+        ComPtr<IZItem> timed, placed, next;
+        ASSERT_EQ(breaks->BreaksAdd(0, nullptr, u"red", u"duration=0.2", timed.Put()), S_OK);
+        ASSERT_EQ(breaks->BreaksAdd(c.placed, nullptr, u"blue", u"duration=0.2", placed.Put()), S_OK);
+        list.StartAt(timed, c.time);
+        AtPicture(list, 3, [&] { list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put()); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(4);
+        EXPECT_EQ(next, c.isNamed ? timed : placed);
+    }
+}
+
 TEST_F(Schedule, WhatIsNotToPlayCutsNothingAtItsTime) {
     for (const std::string why : {"skipped", "behind the out point", "behind that of a nested list"}) {
         SCOPED_TRACE(why);
