@@ -179,6 +179,8 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
     const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : Item();
     const Item held = WithoutCommand(list_.items.Current());
+    // The operator steps through the item that the list waits for.
+    if (pauseSeconds == 0 && before == eZS_Paused && HasAwaited(held) && !held->IsInterrupted()) isSought_ = true;
     const bool hasNothing = held && (held->IsCommand() || list_.items.IndexOf(held) < 0);    // it has left the list
     if (pauseSeconds < 0 && (before == eZS_Paused || hasNothing)) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.

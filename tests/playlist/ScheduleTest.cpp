@@ -452,6 +452,21 @@ TEST_F(Schedule, NamesABreakWithAStartTimeThatComesNext) {
     }
 }
 
+TEST_F(Schedule, AnItemThatIsSteppedThroughBeforeItsTimeBeginsAnewThen) {
+    Set("loop", "false");
+    Set("object::schedule_waitstart", "pause-in");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(Start(), S_OK);
+    for (const int next : {10, 11, 12}) {
+        if (next > 10) file->FilePlayPause(0);
+        WaitForPicture(next);
+    }
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_TRUE(Pictures().ends_with("-12 10-14")) << Pictures();
+}
+
 TEST_F(Schedule, WhatIsNotToPlayCutsNothingAtItsTime) {
     for (const std::string why : {"skipped", "behind the out point", "behind that of a nested list"}) {
         SCOPED_TRACE(why);
