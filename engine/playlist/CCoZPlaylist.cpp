@@ -306,7 +306,9 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
-        if (HRESULT hr = list_.position.OpenTarget(nullptr, -1, position); FAILED(hr)) return hr;
+        const HRESULT opened =
+            position < 0 ? list_.position.OpenBeginning() : list_.position.OpenTarget(nullptr, -1, position);
+        if (FAILED(opened)) return opened;
         ApiHold api(list_.locks, "FilePosSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         HRESULT hr = position < 0 ? list_.play.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);

@@ -101,6 +101,16 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
     return list_.starter.OpenTarget(target.item, target.time, reason == Reason::Time);
 }
 
+HRESULT ListPosition::OpenBeginning() {
+    ItemTime first{};
+    {
+        ListHold hold(list_.locks, LockMode::Read, "OpenBeginning");
+        if (hold) first.item = FindBeginning();
+        if (first.item) first.time = BeginningOf(first.item);
+    }
+    return list_.starter.OpenTarget(first.item, first.time);
+}
+
 std::optional<ListPlace> ListPosition::PlaceOf(const Item& command, double time) const {
     BStr name, param;
     ComPtr<IUnknown> target;

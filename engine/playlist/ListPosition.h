@@ -25,6 +25,8 @@ public:
     enum class Reason { Position, Start, Time };
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, Reason reason = Reason::Position);
 
+    HRESULT OpenBeginning();    // the same before GoToBeginning
+
     // Where this command would take the list now. None: on from there.
     ItemList::Item GoalOf(const ItemList::Item& command) const;
 

@@ -369,6 +369,24 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
         }
 }
 
+TEST(HungDisk, HoldsUpNoListThatIsSentToItsEndToPlayBackwards) {
+    const EndlessOpening hung;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Set("object::reverse.init_next", "false");
+    list.Add("red", "duration=60");
+    list.Add("green", "duration=60");
+    list.Add("blue", "duration=60");
+    list.Add(hung.path, "open_file.max_wait=3600000");
+    ASSERT_EQ(list.Start(), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 30, 0), S_OK);
+    list.file->FileRateSet(-1);
+    std::jthread client([&] { list.file->FilePosSet(-1, 0); });
+    WaitUntil([&] { return hung.Server() > 0; });
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 10, 0), S_OK);    // ends the wait
+}
+
 TEST(HungDisk, WhatOpensLateCutsNothingOnceItsTimeHasMovedOrItIsSkipped) {
     const std::string film = MakeClip({.name = "hung.mp4", .firstNumber = 100});
     for (const bool isSkipped : {false, true}) {
