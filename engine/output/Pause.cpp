@@ -38,14 +38,17 @@ class HeldFrame {
 public:
     enum class Fields { Both = 0, One = 1, OneAfterAnother = 2 };
 
-    HeldFrame(IZFFrame_I* frame, const Z_VID_PROPS& output, int32_t fields, bool backwards)
-        : frame_(frame), rate_(output.dblRate), backwards_(backwards) {
+    HeldFrame(IZFFrame_I* frame, int32_t fields, bool backwards) : frame_(frame), backwards_(backwards) {
         content_.Read(frame);
-        duration_ = FpsToFrameDuration(rate_, frame_times::DurationOrFallback(content_.time));
         if (GetFieldOrder(&content_.props.vidProps) != 0 && fields > 0)
             fields_ = fields == 1 ? Fields::One : Fields::OneAfterAnother;
     }
 
+    // Of the output, for the repeats from now on.
+    void SetRate(double rate) {
+        rate_ = rate;
+        duration_ = FpsToFrameDuration(rate_, frame_times::DurationOrFallback(content_.time));
+    }
     int64_t Duration() const { return duration_; }
     bool StepsByField() const { return fields_ == Fields::OneAfterAnother; }
     // Shows the other field. False when this picture has been shown whole, or in the other direction from its first
@@ -128,16 +131,23 @@ private:
     }
 
     IZFFrame_I* const frame_;
-    const double rate_;
     bool backwards_;    // as it came
     FrameContent content_;
-    int64_t duration_;
+    double rate_ = 0;
+    int64_t duration_ = 0;
     Fields fields_ = Fields::Both;
     ZAudioCalc calc_;
     ComPtr<IZFFrame_I> picture_;
     bool isOnSecondField_ = false;
     bool isFirstRepeat_ = true;
 };
+
+double OutputRate(FormatSlots& formats, IZFFrame_I* frame, IUnknown* object) {
+    Z_AV_PROPS input{}, output{};
+    frame->FrameAVPropsGet(&input);
+    formats.ResolveOutputFormat(&input, &output, ToCorrect(frame, object));
+    return output.vidProps.dblRate;
+}
 
 int64_t StartOf(IZFFrame_I* frame) {
     Z_TIME time{};
@@ -208,11 +218,8 @@ HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFF
 }
 
 HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
-    Z_AV_PROPS input{}, output{};
-    frame->FrameAVPropsGet(&input);
-    Formats().ResolveOutputFormat(&input, &output, ToCorrect(frame, Identity()));
     Stages& stages = GetStages();
-    HeldFrame held(frame, output.vidProps, stages.pauseFields.Get(), PlaybackRate() < 0);
+    HeldFrame held(frame, stages.pauseFields.Get(), PlaybackRate() < 0);
     if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);
     const auto latestLook = std::chrono::steady_clock::now() + kLongestLook;
     bool wasShown = false, steps = false;
@@ -244,6 +251,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         else if (state != eRS_Paused)
             break;
         if (steps && (!wasShown || Passage::AllHaveNext())) break;
+        held.SetRate(OutputRate(Formats(), frame, Identity()));
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
         ConvertInPause(channel, source, repeat.Get());    // a failed repeat doesn't end the pause

@@ -154,6 +154,27 @@ TEST_F(Pause, EndsByItselfAfterItsTime) {
     EXPECT_EQ(file->GetRunState_I(), eRS_Running);
 }
 
+TEST_F(Pause, LastsAsLongWhateverFrameRateTheOutputGets) {
+    const struct {
+        double before, after;
+    } cases[] = {{50, 25}, {25, 50}};
+    for (const auto& c : cases) {
+        auto setRate = [&](double rate) {
+            const Z_VID_PROPS wanted{eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, rate, {}, {}};
+            file->FormatVideoSet(eZFT_Convert, &wanted);
+        };
+        setRate(c.before);
+        record.Clear();
+        file->onFrame = [&](IZFFrame_I*) { setRate(c.after); };
+        file->SetRunState_I(0.4, eRS_Paused);
+        ASSERT_EQ(reader->Play({StreamFrame(0)}).get(), S_OK);
+        int64_t length = 0;
+        for (const Frame& frame : record.Frames())
+            if (IsRepeat(frame)) length += frame.end - frame.start;
+        EXPECT_NEAR(static_cast<double>(length), 0.4 * kSecond, 2 * kFrame) << c.before;
+    }
+}
+
 TEST_F(Pause, WhatAClientDrawsStaysInOneRepeatUnlessTheyShareThePicture) {
     file->onFrame = [](IZFFrame_I* frame) {
         uint8_t* pixels = nullptr;
