@@ -56,6 +56,7 @@ int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) 
 
 void ConverterSound::CountSamples(const Z_AUD_PROPS& format, double duration) {
     Hold hold(lock_);
+    SetFormat(format);    // a picture that follows without sound gets silence in this one
     feeder_.Count(format, duration);
 }
 

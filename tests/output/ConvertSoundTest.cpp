@@ -439,6 +439,28 @@ TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
     }
 }
 
+TEST_F(ConvertSound, SilenceFollowsSoundAlone) {
+    for (int width : {64, 32}) {    // passes, or is converted
+        const auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        own->Want(Video(25, eZI_Progressive, width, width / 2));
+        Z_AV_PROPS props{};
+        props.audProps = {1, 44100, 16, 0};
+        ComPtr<IZFFrame_I> alone;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1764, nullptr, alone.Put()), S_OK);
+        const Z_TIME time{0, 400000, {}, eZFF_Break | eZFF_Last};
+        alone->FrameTimeSet(&time);
+        own->Put(alone.Get());
+        const ComPtr<IZFFrame_I> mute = Source(Video(25)).Next();
+        mute->FrameAVPropsGet(&props);
+        props.audProps = {};
+        mute->FrameAVPropsSet(&props);
+        mute->FrameAudioSet_I(0, nullptr);
+        own->Put(mute.Get());
+        EXPECT_EQ(own->WaitFor(2).at(1).Sound(), std::vector<int16_t>(1764)) << width;
+    }
+}
+
 // The rest of it would make the sound of all pictures late.
 TEST_F(ConvertSound, SoundAloneLeavesNothingForPictures) {
     player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
