@@ -633,7 +633,8 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
         present.stub = stub_;
     }
     const double position = position_;
-    // The next item of a list is open before its turn.
+    // The next item of a list is open before its turn. Under a break a film is off air too, perhaps with its first
+    // picture shown.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
     const bool hasBegun = IsOnAir() || played > kMargin || arrivedIn_ == stretch_;
     if (IsPlaying() && !awaitsTurn_ && hasBegun) {

@@ -587,6 +587,18 @@ TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
     EXPECT_EQ(list.Play(), "200-204 100-104 0-9");
 }
 
+// It is off air there, as one that waits for its turn.
+TEST(BreaksPlay, LeaveAFilmBehindItsFirstPictureThoughNewsComeInThem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    AddFilm(item, 0.02, 100);
+    AtPicture(list, 102, [&] {
+        const std::string news = "change_type=break " + Pictures(200, 204);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    });
+    EXPECT_EQ(list.Play(), "0 100-104 200-204 1-9");
+}
+
 TEST(BreaksPlay, GoOnWithNewsThatComeInThePauseBehindThem) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), advert = AddFilm(item, 0.4, 100);
