@@ -215,6 +215,7 @@ void FileOutput::RunOn(IZFFrame_I* dropped) {
 
 HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step* step) {
     Z_TIME& time = step->Time();
+    const bool hasRunOn = networkBase_ == kNextFrame;
     if (time.eFFlags & eZFF_Net) {
         ComPtr<IZFFrame_I> own;    // the list may refuse it, and then it comes again with its own time
         if (HRESULT hr = CloneFrame(step->frame.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -262,6 +263,8 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         // The playlist has disconnected: the reader offers the frame again, which then waits for the next receiver.
         if (hr == PACKER_E_NO_RECEIVER || hr == E_ABORT) return PACKER_E_NOT_NOW;
         if (FAILED(hr) || hr == EXCHANGE_S_OFF_AIR) return hr;
+        // It counts from the next frame that isn't shown: up to a second on air would be made up for.
+        if (ZRateTimer* pace = hasRunOn ? networkPace_.Made() : nullptr) pace->Reset();
         if (position == OutPoint::Last) OnLastFrameOut();
         if (position == OutPoint::Last && StartsStretch(time.eFFlags)) {    // a pause holds it as the one on air
             time.eFFlags &= ~eZFF_Break;

@@ -175,6 +175,19 @@ TEST_F(File, ANetworkStreamRunsOnAndBeginsWhereItIsTaken) {
     EXPECT_EQ(owner->record.Frames().back().start, 0);
 }
 
+// Else it would run through at full speed for as long as it was on air.
+TEST_F(File, ANetworkStreamRunsOnInTimeBehindAShortTurn) {
+    ComPtr<TestFile> owner = MakeOwner();
+    EXPECT_EQ(reader->Put(StreamFrame(100, eZFF_Net)), EXCHANGE_S_OFF_AIR);
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    EXPECT_EQ(reader->Put(StreamFrame(101, eZFF_Net)), S_OK);
+    std::this_thread::sleep_for(ToDuration(10 * kFrame));
+    file->PackerReceiverSet_I(nullptr, 1);
+    const auto begin = std::chrono::steady_clock::now();
+    for (int number = 102; number < 107; ++number) reader->Put(StreamFrame(number, eZFF_Net));
+    EXPECT_GT(std::chrono::steady_clock::now() - begin, ToDuration(4 * kFrame));
+}
+
 TEST_F(File, OpensItselfAgainInTimeForTheNextPass) {
     struct {
         bool loop, fastRewind, hasNext, locked;
