@@ -170,7 +170,10 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
 }
 
 void CCoZFile::NewsEnd_I() {
-    ++departures_;
+    {
+        Hold hold(playLock_);
+        ++departures_;
+    }
     if (opensNews_) readers_.EndOpening(FileReaders::kIncoming);
 }
 
@@ -332,6 +335,11 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     HRESULT hr;
     if (type == ChangeType::Break) {
         const WaitingTarget present = PresentTarget(change.target.settings);
+        {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
+            Hold hold(playLock_);
+            if (departures_ != change.departures) return E_ABORT;
+            if (endedIn_ == stretch_) ++stretch_;
+        }
         readers_.NameCurrent(present.file);
         Interrupt(present);
         emptyOther();

@@ -79,6 +79,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current();
+    const Stretch played(ActiveForm(owner));
     if (owner->Breaks().IsOver()) list_.locks.HoldFrames();    // if it repeats, the breaks at its start come first
     if (owner->IsInBreak() && !endList) {
         if (list_.breaks.EndBreak()) return S_OK;
@@ -100,6 +101,11 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
         }
+    }
+    // What follows may take a while to start, and news that came in that time would be left with the item.
+    if (const Item left = list_.items.Current(); list_.starter.BehindCommands(FindFollowing(left)) != left) {
+        left->EndNews();
+        if (played.IsOver()) return E_ABORT;
     }
     list_.play.ForgetPendingNext();    // a step has led over the end of the pause there
     const Item awaited = list_.play.FindAwaited();

@@ -11,18 +11,18 @@ namespace nolvaret {
 class Stretch {
 public:
     Stretch() = default;
-    explicit Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() : nullptr) {
-        if (record_) seeks_ = record_->seeks;
-    }
+    explicit Stretch(const ComPtr<CCoZItem>& item);
     bool operator==(const Stretch&) const = default;
     bool IsOf(const ComPtr<CCoZItem>& item) const { return item && record_ == item->Record(); }
 
-    // The item was seeked and plays from there. A seek to its very end may be counted only after that has been told.
+    // The item was seeked and plays from there, or had ended and plays something else now. A seek to its very end may
+    // be counted only after that has been told.
     bool IsOver() const;
 
 private:
     std::shared_ptr<ObjectRecord> record_;
     uint64_t seeks_ = 0;
+    uint64_t ended_ = 0;    // as its object counts; 0: it hadn't ended
 };
 
 }    // namespace nolvaret

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "playlist/Stretch.h"
+#include "tests/playlist/Impatience.h"
 #include "tests/playlist/PictureRuns.h"
 #include "tests/server/ServerTools.h"
 
@@ -31,12 +32,6 @@ void Convert(OnePass& list, double rate) {
     format.nWidth = 64, format.nHeight = 48, format.dblRate = rate;
     list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
 }
-
-// A target that takes longer to open than usual is late at once.
-struct Impatience {
-    ~Impatience() { CCoZFile::usualOpening = before; }
-    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
-};
 
 struct ListGoesOn : testing::TestWithParam<Between> {};
 

@@ -12,6 +12,7 @@
 #include "graph/CDecodeParser.h"
 #include "playlist/CgItems.h"
 #include "tests/decoder/StreamServer.h"
+#include "tests/playlist/Impatience.h"
 #include "tests/playlist/PictureRuns.h"
 #include "tests/playlist/ScheduleTools.h"
 #include "tests/server/ServerTools.h"
@@ -21,20 +22,25 @@ using namespace nolvaret;
 namespace {
 
 std::atomic<bool> hangs{false}, settingsHang{false};
+std::atomic<int> asked{0};    // for a file that hangs
 
 void WaitForDisk(std::string_view path) {
-    if (path.find("hung") != path.npos) hangs.wait(true);
+    if (path.find("hung") != path.npos) {
+        ++asked;
+        hangs.wait(true);
+    }
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
 // A closed film that is another one when it opens again.
 struct ExchangedFilm {
+    explicit ExchangedFilm(const std::string& name = "exchanged.ts") : path(MakeFile(name, "")) {}
     ~ExchangedFilm() { std::filesystem::remove(path); }
     void To(const std::string& target) const {
         std::filesystem::remove(path);
         std::filesystem::create_symlink(target, path);
     }
-    const std::string path = MakeFile("exchanged.ts", "");
+    const std::string path;
 };
 
 }    // namespace
@@ -154,6 +160,33 @@ TEST(HungDisk, HoldsUpNoFade) {
         ThroughPicture::longestWait = std::chrono::seconds(120);
         EXPECT_EQ(list.record.Frames().size(), 75u) << type;
     }
+}
+
+// They were on their way before the film had ended.
+TEST(HungDisk, BringsNewsInThePauseBehindTheirFilm) {
+    const Impatience impatience;
+    const ExchangedFilm news("hung_news.mp4");
+    news.To(LongFilm());
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    list.Add(LongFilm(), Pictures(20, 24));
+    std::future<HRESULT> set;
+    AtPicture(list, 5, [&] {
+        hangs = true;
+        const int before = asked;
+        set = std::async(std::launch::async, [&] {
+            const std::string how = "open_file.max_wait=3600000 change_type=break " + Pictures(100, 104);
+            return film->FileNameSet(BStr(news.path), BStr(how));
+        });
+        while (asked == before) std::this_thread::yield();
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("pause 0.000");
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_EQ(set.get(), S_OK);
+    EXPECT_THAT(list.Play(), testing::EndsWith("100-104 20-24"));
 }
 
 TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
