@@ -913,13 +913,14 @@ HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const 
 }
 
 // The list takes the document's name, under which its old items are then removed.
-HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems) {
-    if (!keepItems) list_.editor.RemoveDistant();
+HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                                ListContent* replacing) {
+    if (replacing) list_.editor.RemoveDistant();
     ApiHold api(list_.locks, "PersistLoad");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const std::string saved = MakeAbsolutePathText(basePath, GetNodeAttribute(document, "path", ""));
     if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
-    return keepItems ? S_OK : list_.editor.RemoveAll();
+    return replacing ? replacing->ClearList() : S_OK;
 }
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
@@ -932,7 +933,7 @@ HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const st
     if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     // From here on the old list goes, so the new one has to come.
-    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, onlyAdds); });
+    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, onlyAdds ? nullptr : &content); });
     if (FAILED(begun)) return begun;
     const bool isItem = GetInternalReceiver() != 0 || GetNodeAttribute(params, kAsItem, false);
     if (!onlyAdds) CallToTheEnd([&] { return LoadSettings(document, basePath, isItem); });

@@ -8,12 +8,15 @@
 #include "framework/IPersistStreamImpl.h"
 #include "framework/IZPreviewRedir.h"
 #include "framework/IZPropsImpl.h"
+#include "playlist/AllLists.h"
 #include "playlist/IZPlaylistImpl2.h"
 #include "playlist/IZSchedulerImpl.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
+
+class ListContent;
 
 // Any thread may call, also from inside the list's own events and frames. ListLocks.h has the order of its locks.
 //
@@ -194,7 +197,7 @@ private:
     CoClass GetCoClass() override { return {CLSID_ZPlaylist, u"ZPlaylist"}; }
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
-    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool keepItems);
+    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, ListContent* replacing);
     void ApplyScaleType();
     HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
 
@@ -211,6 +214,7 @@ private:
     Lock nameLock_;
     std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole
     std::string documentPath_ GUARDED_BY(nameLock_);    // of the document that was loaded last
+    const AllLists known_{Identity()};
 };
 
 // A list that plays inside an item.

@@ -15,6 +15,7 @@
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
 #include "platform/com/ClassTable.h"
+#include "playlist/AllLists.h"
 #include "playlist/CCoZPlaylist.h"
 #include "playlist/ListDocument.h"
 #include "playlist/ListOptions.h"
@@ -183,7 +184,8 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
 ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name) {
     PropertyTree options;
     CopyPrefix(object, options);
-    return SenderList(options, object).FindHere(name);
+    if (ComPtr<IUnknown> found = SenderList(options, object).FindHere(name)) return found;
+    return name.empty() ? nullptr : AllLists::Find(name);
 }
 
 void ReportAdded(std::string_view action, const ItemOrder& order) {

@@ -63,7 +63,7 @@ struct ItemLoading {
 ComPtr<CCoZItem> LoadItemObject(const XMLParse::XMLNodePtr& element, std::string_view kind,
                                 const XMLParse::XMLNodePtr& params, IUnknown* container, ItemLoading* loading);
 
-// The list, or other sender of this process, that `object` can play by this name. Never itself.
+// Of this process: what `object` can play by this name, or else a list that has it.
 ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name);
 
 // Another object that plays the same, and closed. E_NOTIMPL: there is no second one, as of a live source.

@@ -72,6 +72,8 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     isBackgroundOpen_ = SUCCEEDED(LookWithin(kShortWait, open).value_or(Z_E_TIMEOUT));
 }
 
+HRESULT ListContent::ClearList() { return list_.editor.RemoveAll(&taking_); }
+
 HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     if (isBackgroundOpen_)
         list_.editor.SetBackground(background_, ToUtf8(background_->Path()));
@@ -80,7 +82,7 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     int32_t insertAt = index ? *index : -1;
     for (const ItemList::Item& item : items_) {
         int32_t added = insertAt;
-        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added); FAILED(hr)) return hr;
+        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added, taking_); FAILED(hr)) return hr;
         if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along
         if (index) *index = added;
         if (last) *last = item;

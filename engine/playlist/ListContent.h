@@ -20,8 +20,11 @@ public:
     HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params, bool onlyItems);
     bool HasItems() const { return !items_.empty(); }
 
+    // Before that, unless they come to what is there.
+    HRESULT ClearList();
     // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last
-    // item that came in. Fails only when a lock is given up. S_FALSE: a start time can't be read, and doesn't count.
+    // item that came in. Fails only when a lock is given up, or with E_ABORT when
+    // another content takes this one's place meanwhile. S_FALSE: a start time can't be read, and doesn't count.
     HRESULT PutIntoList(int32_t* index = nullptr, ItemList::Item* last = nullptr);
 
 private:
@@ -32,6 +35,7 @@ private:
     ItemList::Item background_;
     bool isBackgroundOpen_ = false;
     ItemLoading loading_;
+    int taking_ = 0;
 };
 
 }    // namespace nolvaret

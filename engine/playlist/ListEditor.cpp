@@ -56,8 +56,9 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     if (FAILED(hr)) return hr;
     made->UpdateRange(PlayRange::Scope::NewItem);
     if (list_.owner.PlaybackRate() < 0) made->Record()->cue.MarkMoved();    // it stands at its in point
-    if (hr = replaces ? RemoveAll() : S_OK; FAILED(hr)) return hr;
-    if (hr = PlaylistAdd_I(made, index); FAILED(hr)) return hr;
+    int taking = 0;
+    if (hr = replaces ? RemoveAll(&taking) : S_OK; FAILED(hr)) return hr;
+    if (hr = PlaylistAdd_I(made, index, taking); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;
 }
@@ -76,13 +77,14 @@ HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* 
 // The index of a new item, and what its insertion leaves to do.
 struct ListEditor::Inserted {
     int32_t index;
+    int taking = 0;
     bool isThere = false;
     bool isNextAndClosed = false;
     Item replaced{};    // was the next item
 };
 
-HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index) {
-    Inserted inserted{index ? *index : -1};
+HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index, int taking) {
+    Inserted inserted{index ? *index : -1, taking};
     const HRESULT hr = CallToTheEnd([&] { return InsertItem(item, &inserted); });
     if (FAILED(hr)) return hr;
     if (index) *index = inserted.index;
@@ -107,6 +109,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     item->FileStateGet(&state, nullptr);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (inserted->taking && inserted->taking != takings_) return E_ABORT;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
     if (!inserted->isThere) {
         inserted->index = list_.items.IndexToPosition(inserted->index);
@@ -206,9 +209,10 @@ HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
     return S_OK;
 }
 
-HRESULT ListEditor::RemoveAll() {
+HRESULT ListEditor::RemoveAll(int* taking) {
     ApiHold api(list_.locks, "RemoveAll");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    *taking = ++takings_;
     const int32_t last = list_.items.Count() - 1;
     if (last < 0) return S_FALSE;
     RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);

@@ -19,11 +19,12 @@ public:
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
-    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index);
+    // `taking`: from RemoveAll. E_ABORT: somebody else has taken the place of everything since.
+    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, int taking = 0);
 
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
-    HRESULT RemoveAll();    // for what takes their place: the list ends with one "EOL"
+    HRESULT RemoveAll(int* taking);    // for what takes their place: the list ends with one "EOL"
     // Before that, in several steps: what can't come on air until then.
     void RemoveDistant();
     HRESULT PlaylistReorder(int32_t index, int32_t move);
@@ -54,6 +55,7 @@ private:
     void UpdateCountStatistic();
 
     PlaylistParts& list_;
+    int takings_ = 0;    // under the API lock
 };
 
 }    // namespace nolvaret

@@ -1,5 +1,6 @@
 // A list that is saved and comes back.
 #include <functional>
+#include <future>
 #include <sstream>
 
 #include "tests/playlist/PictureRuns.h"
@@ -247,15 +248,17 @@ TEST(PlaylistDocument, KeepsWhatACommandIsGiven) {
 
 // One whose target isn't there does nothing: on its own list it might end the programme.
 TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
-    TestList other, lists[3];    // the first is saved to the second, and that to the third
+    TestList other, notStarted, lists[3];    // the first is saved to the second, and that to the third
     other.object->ObjectNameSet(u"Studio B");
+    notStarted.object->ObjectNameSet(u"Studio C");
     other.object->ObjectStart(nullptr);
     const ComPtr<IZItem> film = lists[0].Add(MakeClip({.frames = 50}));
     const auto closed = MakeObject<CCoZPlaylist>();
     film.As<IZBreaks>()->BreaksCommandAdd(1, u"gain", u"-6", film.Get(), nullptr);
     lists[0].Add("red").As<IZBreaks>()->BreaksCommandAdd(1, u"gain", u"-6", film.Get(), nullptr);
-    for (IUnknown* target : {film.As<IUnknown>().Get(), other.playlist.As<IUnknown>().Get(), closed->Identity(),
-                             lists[0].playlist.As<IUnknown>().Get()})
+    for (IUnknown* target :
+         {film.As<IUnknown>().Get(), other.playlist.As<IUnknown>().Get(), notStarted.playlist.As<IUnknown>().Get(),
+          closed->Identity(), lists[0].playlist.As<IUnknown>().Get()})
         lists[0].playlist->PlaylistCommandAdd(u"gain", u"-6", target);
     for (int i : {1, 2}) {
         TestList& list = lists[i];
@@ -271,8 +274,9 @@ TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
                      {inBreak[1], At(list, 0).As<IUnknown>(), S_OK},
                      {At(list, 2), At(list, 0).As<IUnknown>(), S_OK},
                      {At(list, 3), other.playlist.As<IUnknown>(), S_OK},
-                     {At(list, 4), nullptr, Z_E_NO_ENTRY},
-                     {At(list, 5), nullptr, S_OK}};
+                     {At(list, 4), notStarted.playlist.As<IUnknown>(), S_OK},
+                     {At(list, 5), nullptr, Z_E_NO_ENTRY},
+                     {At(list, 6), nullptr, S_OK}};
         for (const auto& c : cases) {
             ComPtr<IUnknown> target;
             BStr param;
@@ -300,6 +304,26 @@ TEST(PlaylistDocument, MayBePutTogetherFromSeveral) {
         found += count ? std::to_string(count) + " " : PathOf(list, i) + " ";
     }
     EXPECT_EQ(found, "red 2 1 red ");
+}
+
+// The last one stays, whole.
+TEST(PlaylistDocument, DoesNotMixWithAnotherThatIsLoadedMeanwhile) {
+    auto document = [](const std::string& color) {
+        std::string items;
+        for (int i = 0; i < 20; ++i) items += "<file path='" + color + "'/>";
+        return "<list>" + items + "</list>";
+    };
+    for (int pass = 0; pass < 10; ++pass) {
+        TestList list;
+        const std::future<HRESULT> other = std::async(std::launch::async, [&] { return Load(list, document("blue")); });
+        const HRESULT own = Load(list, document("red"));
+        other.wait();
+        EXPECT_TRUE(own == S_OK || own == E_ABORT) << own;
+        int32_t count = 0;
+        list.playlist->PlaylistGetCount(&count, nullptr);
+        EXPECT_EQ(count, 20);
+        for (int i = 1; i < count; ++i) EXPECT_EQ(PathOf(list, i), PathOf(list, 0)) << i;
+    }
 }
 
 TEST(PlaylistDocument, BringsBackHowItsFilmsAreFitted) {
