@@ -68,8 +68,10 @@ bool PreviewSound::Play(const FrameContent& frame, bool mayWait) {
     const Z_AUD_PROPS& format = frame.props.audProps;
     const int64_t samples = frame.audio ? AudioPropsBytesToSamples(&format, frame.audioBytes) : 0;
     if (samples > 0) {
-        rate_ = format.nSamplesPerSec;
+        // Another rate drops what the card still plays, and the list would gain that much time.
+        if (device->Delay() <= 0ns) rate_ = format.nSamplesPerSec;
         TakeSamples(frame, samples);
+        FitRate(format.nSamplesPerSec);
     } else if (device->Delay() > 0ns) {
         // Keeps the card as full as it is. If it ran dry, the next sound would fill it in a rush, and the list would
         // gain that much time.
@@ -101,6 +103,15 @@ void PreviewSound::TakeSamples(const FrameContent& frame, size_t samples) {
             pairs_[kChannels * i + channel] =
                 static_cast<int16_t>(std::lrint(std::clamp(plane[i] * gain, -32768.F, 32767.F)));
     }
+}
+
+void PreviewSound::FitRate(int rate) {
+    const Z_AUD_PROPS from{kChannels, rate, 16, 0}, to{kChannels, rate_, 16, 0};
+    fitted_.SetFormat(&to);
+    fitted_.PutInterleaved(&from, pairs_.data(), std::ssize(pairs_) * int64_t{sizeof(int16_t)}, false, false);
+    pairs_.resize(kChannels * fitted_.GetLengthSamples());
+    fitted_.ReadSamples(nullptr, pairs_.data());
+    fitted_.Remove(-1);
 }
 
 void PreviewSound::PlayOut() {

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "audio/ZAudioBuffer2.h"
 #include "platform/sound/SoundPlayback.h"
 #include "platform/system/Lock.h"
 #include "video/FrameContent.h"
@@ -40,13 +41,15 @@ private:
     std::shared_ptr<SoundPlayback> Device();
     std::shared_ptr<SoundPlayback> Replace(std::shared_ptr<SoundPlayback> device);
     void TakeSamples(const FrameContent& frame, size_t samples) REQUIRES(useLock_);
+    void FitRate(int rate) REQUIRES(useLock_);
 
     std::array<std::atomic<double>, kChannels> volumes_{};
     std::atomic<bool> isOn_{false};
 
     Lock useLock_;    // held for each use of the device, waits included > deviceLock_
     std::vector<int16_t> planes_ GUARDED_BY(useLock_), pairs_ GUARDED_BY(useLock_);
-    int rate_ GUARDED_BY(useLock_) = 0;    // of the last sound
+    int rate_ GUARDED_BY(useLock_) = 0;            // at which the device plays
+    ZAudioBuffer2 fitted_ GUARDED_BY(useLock_);    // pairs on their way to that rate
 
     Lock deviceLock_;
     std::shared_ptr<SoundPlayback> device_ GUARDED_BY(deviceLock_);

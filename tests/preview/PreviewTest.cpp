@@ -268,6 +268,23 @@ TEST_F(Preview, ACardSetsThePaceAndItemsDontMakeTheListGainTime) {
     EXPECT_EQ(pace, "audio_out");
 }
 
+TEST_F(Preview, ACardKeepsItsPaceThroughOtherSampleRates) {
+    devices.AddCard("default");
+    const auto object = MakeObject<ZPreview>();
+    ASSERT_EQ(object->PreviewEnable(nullptr, true, false), S_OK);
+    const Clock::time_point start = Clock::now();
+    for (int i = 0; i < 25; ++i) {
+        Z_AV_PROPS props{};
+        props.audProps = {2, i / 5 % 2 ? 44100 : 48000, 16, 0};
+        const int samples = props.audProps.nSamplesPerSec / 25;
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, samples, nullptr, frame.Put()), S_OK);
+        frame->FrameAudioSet_I(samples * 4, std::vector<int16_t>(samples * 2, 1000).data());
+        EXPECT_EQ(object->ReceiverPutFrame_I(nullptr, nullptr, frame.Get()), S_OK) << i;
+    }
+    EXPECT_GE(Clock::now() - start, 1000ms - 120ms - 40ms);
+}
+
 TEST_F(Preview, ThePlayerTakesThePaceBackFromACardThatHangsOrGoes) {
     devices.AddCard("default");
     ASSERT_EQ(preview->PreviewEnable(nullptr, true, false), S_OK);
