@@ -57,6 +57,8 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
         made->TakeTracksOf(*this);
     }
     if (const std::optional<WaitingTarget> film = programme_.Own(); made && film) made->RestoreTracks(*film->tracks);
+    if (made)
+        if (std::optional<WaitingTarget> queued = programme_.TakeQueued()) made->programme_.Queue(std::move(*queued));
     *successor = made.Detach();
     return hr;
 }

@@ -8,7 +8,8 @@ struct IZFileSuccessor_I : IUnknown {
     // A closed file object for an item, with this one's target, range, options and tracks. The two share their
     // callbacks and event sinks from now on. Plug-ins stay behind, as they leave at every close.
     virtual HRESULT CopyCreate_I(IZObject** copy) = 0;
-    // The same, and the handles that clients have of the tracks go over with them. What is set for the successor's
-    // sound counts for this one too, until it closes. So long others find this one by the name that both have.
+    // The same, and what is queued goes over, with the handles that clients have of the tracks. What is set for the
+    // successor's sound counts for this one too, until it closes. So long others find this one by the name that both
+    // have.
     virtual HRESULT SuccessorCreate_I(IZObject** successor) = 0;
 };

@@ -70,6 +70,14 @@ void Programme::EndInterruptions() {
     if (queued != waiting_.begin()) waiting_.erase(waiting_.begin(), std::prev(queued));
 }
 
+std::optional<WaitingTarget> Programme::TakeQueued() {
+    Hold hold(lock_);
+    if (waiting_.empty() || !IsQueued(waiting_.back())) return std::nullopt;
+    std::optional<WaitingTarget> queued = std::move(waiting_.back());
+    waiting_.pop_back();
+    return queued;
+}
+
 void Programme::Clear() {
     Hold hold(lock_);
     waiting_.clear();

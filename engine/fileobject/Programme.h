@@ -56,9 +56,10 @@ public:
     void Interrupt(WaitingTarget present);
     void Queue(WaitingTarget target);                               // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
-    void MarkAtEnd(uint64_t stretch);          // of what was interrupted in it: its last frame is out, behind that
-    void Take(const WaitingTarget& target);    // if it is the next one, it waits no longer
-    void EndInterruptions();                   // the own film is the next one
+    void MarkAtEnd(uint64_t stretch);             // of what was interrupted in it: its last frame is out, behind that
+    void Take(const WaitingTarget& target);       // if it is the next one, it waits no longer
+    void EndInterruptions();                      // the own film is the next one
+    std::optional<WaitingTarget> TakeQueued();    // another object plays that one
     void Clear();
 
 private:

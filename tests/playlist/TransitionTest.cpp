@@ -1096,6 +1096,19 @@ TEST(Transition, APauseHoldsBothSides) {
     }
 }
 
+TEST(Transition, WhatIsQueuedInAnItemThatFadesOutPlaysInItsNextTurn) {
+    MixingList list;
+    list.Set("setpos_transition", "true");
+    const ComPtr<IZItem> item = list.Add(Grey(60, 0, 50));
+    list.AddFading(Grey(100, 0, 50));
+    list.onShown = [&](size_t number) {
+        if (number == 5) item->FileNameSet(BStr(Grey(200, 0, 10)), u"change_type=next");
+        if (number == 10 || number == 40) list.playlist->PlaylistPosSet(number == 10, 0, 0);
+    };
+    list.PlayToEnd();
+    EXPECT_EQ(std::ranges::count(list.From(0), 200, &Shown::edge), 10 + 1) << "and the next fade begins with it";
+}
+
 // From the frame's own thread and from a client's, also while that frame is paused.
 TEST(Transition, EndsEarlyWhenTheListIsDisturbed) {
     using Act = void (*)(MixingList&);
