@@ -5,6 +5,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "formats/FrameProps.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
@@ -168,6 +169,10 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
                                   std::deque<ComPtr<IZFFrame_I>>* rest) {
     ComPtr<IZFFrame_I> current(frame);
     if (HRESULT hr = TakeLastPicture(&current); FAILED(hr)) return hr;
+    if (transition_.IsRunning() && PackerIsCurrentSource_I(source) && StandsAtEnd()) {
+        DeliveryLock::Guard hold(frameLock_, [&] { return !MayDeliver(source); });
+        if (hold && !FadeInAtEnd(source)) return S_FALSE;
+    }
     const HRESULT mixed = MixTransition(source, &current, rest);
     if (mixed == S_FALSE) return S_OK;
     if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
@@ -239,6 +244,36 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         StartDueBreaks(source);
     }
     return hr;
+}
+
+// A pause behind an item holds its last picture whole, so a transition into that runs on over it first. False: the list
+// has gone on meanwhile.
+bool PlaylistOutput::FadeInAtEnd(IUnknown* source) {
+    if (!HasPictureOf(source)) return true;
+    Z_TIME time = FrameTimeGet(lastFrame_.Get().Get());
+    time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
+    while (GetRunState_I() == eRS_Paused) {
+        ComPtr<IZFFrame_I> frame;
+        const HRESULT hr = transition_.TransitionMixRepeated(&frame);
+        if (FAILED(hr) || !frame) return true;
+        frame->FrameTimeSet(&time);
+        RemoveCaptionsAndCues(frame.Get());
+        KeepPicture(lastChannel_.c_str(), source, frame);
+        if (hr != S_OK) return true;
+        PutInPause(source, frame.Get());
+        CountPause(time.rtEndTime - time.rtStartTime);
+        if (!MayDeliver(source) || IsDeliveryRecalled()) return false;
+    }
+    return true;
+}
+
+// One more picture in a pause: a step is for the one that comes next.
+void PlaylistOutput::PutInPause(IUnknown* source, IZFFrame_I* frame) {
+    const struct Passing {
+        bool& passes;
+        ~Passing() { passes = false; }
+    } passing{passesPause_ = true};
+    PutOut(lastChannel_.c_str(), source, frame);
 }
 
 // A feed has sent no picture yet: the one that is on air stands under its sound.
@@ -340,6 +375,10 @@ bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
     if (!lastFrame_.Get()) return false;
     auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
+    if (hold && !isOver() && transition_.IsRunning() && StandsAtEnd()) {
+        EndWaitForBreak();    // as behind a flush
+        FadeInAtEnd(source);
+    }
     if (hold && !isOver()) RepeatLastPicture(lastChannel_.c_str(), source);
     return true;
 }
@@ -370,13 +409,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
         }
         RemoveCaptionsAndCues(own.Get());
         SetMark(own.Get(), kStandsInTag);
-        {
-            const struct Passing {
-                bool& passes;
-                ~Passing() { passes = false; }
-            } passing{passesPause_ = true};    // a step is for the picture that comes next
-            PutOut(lastChannel_.c_str(), source, own.Get());
-        }
+        PutInPause(source, own.Get());
         if (!bridges || HasPictureOf(source) || std::chrono::steady_clock::now() - begin >= *bridges)
             CountPause(length);
         SleepMillisecond();

@@ -284,7 +284,10 @@ HRESULT TransitionSlot::TransitionMixAudio(IUnknown* source, ComPtr<IZFFrame_I>*
 
 HRESULT TransitionSlot::TransitionMixRepeated(ComPtr<IZFFrame_I>* frame) {
     const std::shared_ptr<Run> run = Current();
-    return run ? run->sides.MixRepeated(frame) : S_FALSE;
+    if (!run) return S_FALSE;
+    const HRESULT hr = run->sides.MixRepeated(frame);
+    if (hr == S_FALSE) End(run);
+    return hr;
 }
 
 void TransitionSlot::TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed) {

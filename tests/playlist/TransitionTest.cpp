@@ -1096,6 +1096,32 @@ TEST(Transition, APauseHoldsBothSides) {
     }
 }
 
+// Though that comes before the transition into the item is over.
+TEST(Transition, APauseBehindAnItemHoldsItsWholePicture) {
+    const char* const rules[] = {"pause_out=true", "schedule_waitstart=pause-out", "playlist"};
+    for (const char* rule : rules) {
+        SCOPED_TRACE(rule);
+        TestClock clock;
+        MixingList list;
+        list.Add(Grey(200, 8000, 50), "out=0.2");
+        const bool isNested = rule == rules[2];
+        const ComPtr<IZItem> item = list.AddFading(Grey(100, 0, isNested ? 5 : 50), isNested ? rule : "out=0.2");
+        const ComPtr<IZItem> next = list.Add(Grey(50, 0, 5));
+        const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+        if (rule == rules[1]) next->ItemStartTimeSet(&time, eZST_Specified);
+        (rule == rules[1] ? next : item).As<IZProps>()->PropsSet(u"", BStr(isNested ? rules[0] : rule));
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.Switches() < 2) std::this_thread::yield();
+        EXPECT_EQ(list.Lumas(-1), kDown);
+        while (list.From(-1).size() < 40) list.record.WaitForFrames(list.record.Frames().size() + 1);
+        EXPECT_EQ(list.State(), eZS_Paused);
+        const std::vector<Shown> frames = list.From(-1);
+        for (size_t i = 20; i < 40; ++i) EXPECT_EQ(frames[i].edge, 100) << i;
+        EXPECT_NEAR(frames[10].sound.front(), 4000, 8);
+        EXPECT_LE(LargestStep(frames), 8);
+    }
+}
+
 TEST(Transition, WhatIsQueuedInAnItemThatFadesOutPlaysInItsNextTurn) {
     MixingList list;
     list.Set("setpos_transition", "true");
