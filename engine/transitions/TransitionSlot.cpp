@@ -161,7 +161,7 @@ void TransitionSlot::SettleUnder(Run& run) {
 HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst) {
     const XMLParse::XMLNodePtr to = incoming.Tree().GetPropsNode();
     const ComPtr<IUnknown> next = incoming.InnerObject();
-    if (last->IsFrom(next.Get())) return S_FALSE;
+    if (last->IsFrom(next.Get())) return CallOff(last);
     std::optional<TransitionDescription> description =
         TransitionDescription::TransitionChooseDescription(last->outgoingProps, to, outgoingFirst);
     if (!description) return S_FALSE;
@@ -183,6 +183,23 @@ HRESULT TransitionSlot::Redirect(const std::shared_ptr<Run>& last, TransitionIte
         run_ = std::move(run);
     }
     last->sides.End();    // its outgoing frame is offered again
+    if (const auto passedOver = last->incomingSource.As<IZPacker_I>())
+        passedOver->PackerReceiverSet_I(nullptr, kWithoutEnd);
+    return S_OK;
+}
+
+// The object that it was to lead away from is back: what leads into that goes on, as if there had been no switch.
+HRESULT TransitionSlot::CallOff(const std::shared_ptr<Run>& last) {
+    {
+        Hold ending(endLock_);
+        {
+            Hold hold(lock_);
+            if (run_ != last || !last->under) return S_FALSE;
+            run_ = last->under;
+        }
+        LetGo(last);
+    }
+    last->sides.End();    // as above
     if (const auto passedOver = last->incomingSource.As<IZPacker_I>())
         passedOver->PackerReceiverSet_I(nullptr, kWithoutEnd);
     return S_OK;

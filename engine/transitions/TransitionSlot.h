@@ -93,6 +93,7 @@ private:
     std::shared_ptr<Run> Under(const Run& run) const;
     void SettleUnder(Run& run);
     HRESULT Redirect(const std::shared_ptr<Run>& last, TransitionItem& incoming, bool outgoingFirst);
+    HRESULT CallOff(const std::shared_ptr<Run>& last);
     void End(const std::shared_ptr<Run>& run);
     void LetGo(const std::shared_ptr<Run>& run) REQUIRES(endLock_);
     void Rest(const std::shared_ptr<Run>& run);

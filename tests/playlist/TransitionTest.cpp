@@ -719,6 +719,32 @@ TEST(Transition, StartsAndStopsThatOverlapBeginWithWhatIsOnAir) {
         ASSERT_LE(std::abs(lumas[i] - lumas[i - 1]), 30) << i << " of " << testing::PrintToString(lumas);
 }
 
+// In the fade from the background, from one item to the next, and to the background.
+TEST(Transition, AStopOrStartThatIsTakenBackAtOnceLeavesTheFadeAsItWas) {
+    for (const int where : {1, 2, 3}) {
+        SCOPED_TRACE(where);
+        MixingList list;
+        list.SetBackground(Grey(100, 0, 250));
+        for (int luma : {200, 100})
+            list.Describe(list.AddFading(Grey(luma, 0, 100), "out=1.2"), "transition_out", {{"time", "0.8"}});
+        const auto act = [&](bool stops) { stops ? list.file->FilePlayStop(0) : list.Start(); };
+        list.onShown = [&, stops = where == 3, once = true](size_t) mutable {
+            const size_t since = list.From(-1).size();
+            if (list.Switches() == 2 && since == 25 && std::exchange(stops, false)) {
+                act(true);
+            } else if (list.Switches() == (where == 1 ? 2u : 3u) && since == 6 && std::exchange(once, false)) {
+                act(where != 3);
+                act(where == 3);
+            }
+        };
+        list.StartFromBackground(where == 3 ? "stop 0.000" : "EOL");
+        while (list.Switches() < 5) std::this_thread::yield();
+        list.Lumas(-1);
+        const std::vector<Shown> frames = list.From(0);
+        for (size_t i = 1; i < frames.size(); ++i) EXPECT_LE(std::abs(frames[i].edge - frames[i - 1].edge), 6) << i;
+    }
+}
+
 // After a stop, and behind breaks that are shorter than their fades. Where those sound too, the sum stays the same.
 TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
     const struct {
