@@ -130,8 +130,10 @@ HRESULT PlaylistOutput::EndOutgoing(IUnknown* source) {
     const Outgoing outgoing = transition_.TransitionHasItem(source);
     if (outgoing == Outgoing::None) return PACKER_E_NOT_NOW;
     if (outgoing == Outgoing::PlaysOn) return PLAYLIST_S_IN_TRANSITION;    // this end was already in flight
-    FreezeForTransition(source);
-    if (GetState() != eZS_Stopped) return PACKER_E_NOT_NOW;    // it reports its end again when it is back on air
+    const bool playsOn = PlaysOnBehindEnd(source);
+    if (!playsOn) FreezeForTransition(source);
+    // It reports its end again when it is back on air.
+    if (GetState() != eZS_Stopped) return playsOn ? PLAYLIST_S_IN_TRANSITION : PACKER_E_NOT_NOW;
     OnOutgoingEnd(source);
     return S_OK;
 }

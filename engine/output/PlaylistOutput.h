@@ -83,6 +83,8 @@ protected:
     virtual HRESULT FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) = 0;
     // The source has ended, or with it the list. isMediaEnd: see GoOnInTransition.
     virtual HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) = 0;
+    // What fades out has ended, and goes on with what it has behind that.
+    virtual bool PlaysOnBehindEnd(IUnknown* source) = 0;
     // What plays on in a transition to the background has ended.
     virtual void OnOutgoingEnd(IUnknown* source) = 0;
     // The list pauses behind the last picture of the item on air.

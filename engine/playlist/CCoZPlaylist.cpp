@@ -687,6 +687,12 @@ bool CCoZPlaylist::HoldAtEnd(IUnknown* source) {
     return !stood;
 }
 
+// A film does so since the fade began. A nested list can't before its last film has ended.
+bool CCoZPlaylist::PlaysOnBehindEnd(IUnknown* source) {
+    const auto list = QueryFor<IZPlaylist>(source) ? QueryFor<IZOwnFilm_I>(source) : nullptr;
+    return list && list->FilmFadesOut_I() == S_OK;
+}
+
 void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
     const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(QueryFor<IUnknown>(source).Get());
     if (record && record->cue.IsSent()) return;    // it goes on elsewhere

@@ -160,6 +160,7 @@ private:
     HRESULT OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) override;
     HRESULT EndFade();
     bool HoldAtEnd(IUnknown* source);
+    bool PlaysOnBehindEnd(IUnknown* source) override;
     void OnOutgoingEnd(IUnknown* source) override;
     void OnStopOver() override { list_.play.GoOnAfterStop(); }
     bool UpdateBreakState(IUnknown* source, const Z_TIME& time) override {
