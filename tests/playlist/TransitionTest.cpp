@@ -1002,8 +1002,11 @@ TEST(Transition, AnItemMayEndWhileItFadesIntoItsBreak) {
 // Each picture is brighter than the one before it by 4, and all fade into black. The film stays in its item.
 TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
     enum Way { kStop, kCommand, kStartTime, kBreak, kBreakAtEnd };
-    for (const Way way : {kStop, kCommand, kStartTime, kBreak, kBreakAtEnd}) {
-        SCOPED_TRACE(way);
+    enum What { kFilm, kNestedList, kFilmThatGetsNews };
+    for (int n = 0; n < 3 * (kBreakAtEnd + 1); ++n) {
+        const auto way = static_cast<Way>(n / 3);
+        const auto what = static_cast<What>(n % 3);
+        SCOPED_TRACE(testing::Message() << way << " of " << what);
         TestClock clock;
         MixingList list;
         if (way < kBreak) list.SetBackground(Grey(16, 0, 250));
@@ -1014,7 +1017,13 @@ TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
                                                        .video = "-vf geq=lum=16+4*N:cb=128:cr=128 -c:v ffv1",
                                                        .channels = 1,
                                                        .sound = "-af aeval=8000/32768 -c:a pcm_s16le"}),
-                                             "out=0.6");
+                                             what == kNestedList ? "playlist" : "out=0.6");
+        if (what == kNestedList) {
+            ComPtr<IZItem> inner;
+            film.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, inner.Put());
+            inner->FileInOutSet(0, 0.6);
+            film.As<IZProps>()->PropsSet(u"loop", u"false");
+        }
         list.Describe(film, "transition_out", {{"time", "0.8"}});
         ComPtr<IZItem> other;
         if (way == kCommand) list.playlist->PlaylistCommandAdd(u"stop", u"60", nullptr, nullptr, other.Put());
@@ -1024,12 +1033,18 @@ TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
         const ComPtr<IZItem> next = list.Add(Grey(50, 0, 5));
         const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
         if (way == kStartTime) next->ItemStartTimeSet(&time, eZST_Specified);
+        const int fade = way < kBreak ? 2 : 1;    // the start leaves the background
+        std::future<HRESULT> news;
         list.onShown = [&, once = way == kStop](size_t) mutable {
             if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
                 list.file->FilePlayStop(0);
+            if (what != kFilmThatGetsNews || list.Switches() <= size_t(fade) || list.From(fade).size() != 5) return;
+            news = std::async(std::launch::async, [film, path = Grey(100, 0, 5)] {
+                return film->FileNameSet(BStr(path), u"change_type=break");
+            });
+            news.wait_for(std::chrono::milliseconds(500));    // it could take over by then
         };
         ASSERT_EQ(list.Start(), S_OK);
-        const int fade = way < kBreak ? 2 : 1;    // the start leaves the background
         while (list.Switches() <= size_t(fade) || list.From(fade).size() < 20) std::this_thread::yield();
         const std::vector<Shown> frames = list.From(fade);
         const int first = frames[0].edge - 16;
