@@ -203,6 +203,7 @@ public:
         if (onEndOfFile) onEndOfFile();
         return GoOnInTransition(source, isMediaEnd, S_OK);
     }
+    bool PlaysOnBehindEnd(IUnknown*) override { return false; }
     void OnOutgoingEnd(IUnknown*) override {}
     bool StandsAtEnd() override { return false; }
     bool IsClocked_I() override { return false; }

@@ -172,22 +172,19 @@ TEST(Operator, EachStepShowsItsPictureOnceAtEveryRate) {
 TEST(Operator, TurnedRoundTheStepsThatHaventBeenShownAreForgotten) {
     Operator list;
     list.Add(LongFilm());
-    list.PauseAt(5);
-    list.file->FilePosSet(4, 0);
-    list.Stands(100, "a position");
-    list.record.Forget();
     list.listener->onFrame = [&, next = 100](const Record::Entry& frame) mutable {
         if (frame.number != next) return;
         next = next == 100 ? 102 : -1;
         std::async(std::launch::async, [&] {
             if (frame.number == 102) list.file->FileRateSet(-1);
-            for (int i = 0; frame.number == 100 && i < 5; ++i) list.file->FilePlayPause(0);
+            for (int i = 0; frame.number == 100 && i < 6; ++i) list.file->FilePlayPause(0);
         }).get();
     };
+    ASSERT_EQ(list.Start(), S_OK);
     list.Stands(102, "the turn");
     list.file->FilePlayPause(0);
     list.Stands(101, "a step back");
-    EXPECT_EQ(list.Runs(), "100-102 102-101");
+    EXPECT_EQ(list.Runs(), "0-102 102-101");
 }
 
 TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
