@@ -429,7 +429,8 @@ bool CCoZFile::AwaitPicture(Change& change) {
     };
     double needed = wait(kLongestWait, [&] { return stands(), isReady() || givesWay(); });
     if (givesWay() && !isReady()) return false;
-    if (change.position < 0) wait(kLongestWait, [this] { return !feedsFade_; });    // or it would break off
+    // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
+    if (change.position < 0) wait(kLongestWait, [&] { return !feedsFade_ || stands(); });
     for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
         if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
         if (stands()) {

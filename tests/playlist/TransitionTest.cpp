@@ -1038,11 +1038,12 @@ TEST(Transition, EveryFadeOutGoesOnPastTheOutPoint) {
         list.onShown = [&, once = way == kStop](size_t) mutable {
             if (list.State() == eZS_Running && list.From(-1).size() == 10 && std::exchange(once, false))
                 list.file->FilePlayStop(0);
-            if (what != kFilmThatGetsNews || list.Switches() <= size_t(fade) || list.From(fade).size() != 5) return;
-            news = std::async(std::launch::async, [film, path = Grey(100, 0, 5)] {
-                return film->FileNameSet(BStr(path), u"change_type=break");
-            });
-            news.wait_for(std::chrono::milliseconds(500));    // it could take over by then
+            if (what != kFilmThatGetsNews || list.Switches() <= size_t(fade) || list.From(fade).size() < 5) return;
+            if (!news.valid())
+                news = std::async(std::launch::async, [film, path = Grey(100, 0, 5)] {
+                    return film->FileNameSet(BStr(path), u"change_type=break");
+                });
+            if (list.From(fade).size() < 20) news.wait_for(std::chrono::milliseconds(30));    // so they open meanwhile
         };
         ASSERT_EQ(list.Start(), S_OK);
         while (list.Switches() <= size_t(fade) || list.From(fade).size() < 20) std::this_thread::yield();
