@@ -754,6 +754,11 @@ HRESULT CCoZPlaylist::FilmGoBack_I(double) {
     return hr;
 }
 
+// Behind the breaks at its end, see NestedList::HasBreakAtEnd.
+HRESULT CCoZPlaylist::FilmNext_I(bool) {
+    return ComCall([&] { return list_.play.RepeatBehindEnd() ? S_OK : S_FALSE; });
+}
+
 // The transition is over, or the list on air again.
 HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);

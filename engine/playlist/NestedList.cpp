@@ -99,6 +99,13 @@ bool NestedList::IsOnAir(PlaylistParts& list) {
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 
+bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
+    ComPtr<IUnknown> receiver;
+    list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
+    const auto outer = receiver.As<IZFilmPlayer_I>();
+    return outer && outer->FilmEnds_I(list.owner.Identity(), true) == S_OK;
+}
+
 bool NestedList::FadesOut(PlaylistParts& list) {
     const NestedList outer = Around(list);
     if (!outer) return false;

@@ -37,6 +37,8 @@ public:
     static bool IsBehindOther(PlaylistParts& list, int64_t startTime);
     // From inside: the list around this one runs, and has this one on air.
     static bool IsOnAir(PlaylistParts& list);
+    // From inside, when this list is about to repeat: breaks of its item come first. Without any they begin anew too.
+    static bool HasBreakAtEnd(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.
     static bool FadesOut(PlaylistParts& list);
     // The innermost source of what may be a nested list.

@@ -134,14 +134,18 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     const Item current = list_.items.Current();
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     const bool isMoved = IsMovedPast(last, awaited);
-    if ((endList || (!isMoved && IsOutBehind(last))) && RepeatsRange()) {
-        list_.items.SetLoopCount(-1);    // the pass that follows is the first one again
-        return MoveOnFrom(list_.items.LastOfPass(), false);
+    const bool isForward = list_.owner.PlaybackRate() > 0;
+    const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
+    const bool isAtOut = endList || (!isMoved && IsOutBehind(last));
+    if (Repeats() && (isAtOut || (isNewPass && list_.items.OutPoint() <= 0))) {
+        if (NestedList::HasBreakAtEnd(list_)) return EndList(rules);    // then the list around this one starts it again
+        if (isAtOut && isForward) {
+            list_.items.SetLoopCount(-1);    // the pass that follows is the first one again
+            return MoveOnFrom(list_.items.LastOfPass(), false);
+        }
     }
     if (endList || (!isMoved && IsLast(last))) return EndList(rules);
 
-    const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
-    const bool isForward = list_.owner.PlaybackRate() > 0;
     if (list_.items.OutPoint() > 0 && isNewPass)
         list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
     const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
@@ -165,9 +169,8 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
 }
 
 // A nested list has "loop" only if a client wants it to repeat, as a film does. Others end at their out point.
-bool NextItem::RepeatsRange() const {
-    return list_.owner.Output().GetInternalReceiver() > 0 && list_.owner.PlaybackRate() > 0 &&
-           ReadOption(list_.owner.Tree(), list_options::kLoop);
+bool NextItem::Repeats() const {
+    return list_.owner.Output().GetInternalReceiver() > 0 && ReadOption(list_.owner.Tree(), list_options::kLoop);
 }
 
 bool NextItem::IsLast(const Item& item) const {

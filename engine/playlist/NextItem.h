@@ -71,6 +71,7 @@ public:
     ItemList::Item FindFollowing(const ItemList::Item& item) const;
     // The same, or behind the list's end what its next start begins with: that is kept ready, and named to clients.
     ItemList::Item FindCued(const ItemList::Item& item) const;
+    bool Repeats() const;                                    // as one item of the list around it
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
@@ -109,7 +110,6 @@ private:
     bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;
     bool IsLast(const ItemList::Item& item) const;
     bool IsOutBehind(const ItemList::Item& item) const;
-    bool RepeatsRange() const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 

@@ -620,6 +620,15 @@ void PlayControl::GoBackFromEnd() {
     list_.switcher.Reconnect(last);
 }
 
+bool PlayControl::RepeatBehindEnd() {
+    ApiHold api(list_.locks, "RepeatBehindEnd");
+    const End end = end_;    // it rewinds while a break is on air
+    const bool hasEnded = end == End::Stopped || end == End::Rewinds || end == End::Rewound;
+    if (!api || list_.owner.ListState() != eZS_Stopped || !hasEnded || !list_.next.Repeats()) return false;
+    if (end == End::Stopped) end_ = End::Rewinds;
+    return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
+}
+
 // An entry has stopped the list between two items, where it stands on the second: the first one comes again.
 void PlayControl::GoBackBeforeHalt(const Item& current) {
     const int64_t played = current->PlayPosition();

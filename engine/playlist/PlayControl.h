@@ -123,6 +123,8 @@ public:
     ItemList::Item Missed() const { return missed_.Get(); }
     // The same in a nested list that plays already: until its turn it goes back to that item, once it can be opened.
     void ReviewFirst(bool waitsForTurn);
+    // This nested list has ended for the breaks of its item, and "loop" brings it again. False: it doesn't.
+    bool RepeatBehindEnd();
     // This nested list was on air at the last stop, and has come to its end since.
     bool HasEndedOffAir(const ItemList::Item& item) const;
 

@@ -336,6 +336,38 @@ TEST(BreaksPlay, EachPlaysInEveryPassOfAFilmThatRepeats) {
     }
 }
 
+TEST(BreaksPlay, EachPlaysInEveryPassOfANestedListThatRepeats) {
+    struct {
+        std::vector<double> times;
+        double rate, out;
+        const char* pass;
+    } cases[] = {{{0, 5}, 1, 0, "100-104 0-9 20-24 110-114"},
+                 {{5}, 1, 0, "0-9 20-24 100-104"},
+                 {{0, 0.2}, 1, 0, "100-104 0-5 110-114 6-9 20-24"},
+                 {{5}, 1, 0.48, "0-9 20-21 100-104"},
+                 {{5}, 1, 0.2, "0-4 100-104"},
+                 {{0, 5}, -1, 0, "114-110 24-20 9-0 104-100"},
+                 {{0}, -1, 0, "24-20 9-0 104-100"}};
+    for (const auto& [times, rate, out, pass] : cases) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        for (int first : {0, 20})
+            item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()),
+                                               BStr(Pictures(first, first ? first + 4 : first + 9)));
+        item->FileInOutSet(0, out);
+        item.As<IZProps>()->PropsSet(u"loop", u"true");
+        if (rate > 0) list.Add(LongFilm(), Pictures(50, 54));
+        for (int first = 100; double time : times) AddFilm(item, time, std::exchange(first, first + 10));
+        list.file->FileRateSet(rate);
+        list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+            shown += frame.number == 4;
+            if (shown == 3) item.As<IZProps>()->PropsSet(u"loop", u"false");
+        };
+        const std::string twice = pass + std::string(" ") + pass + " ";
+        EXPECT_EQ(list.Play(), twice + pass + (rate > 0 ? " 50-54" : "")) << times.size() << " " << rate << " " << out;
+    }
+}
+
 TEST(BreaksPlay, AStepOutOfThePauseBehindOneTellsNoEndTwice) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
