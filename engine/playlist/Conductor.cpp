@@ -305,6 +305,7 @@ bool Conductor::BringBack(const ItemList::Item& playing) {
     // A pause shows its picture again.
     if (list_.owner.ListState() == eZS_Running && list_.owner.Output().HasPictureOf(playing->InnerObject().Get()))
         position = Switcher::BehindLastPicture(playing, list_.owner.PlaybackRate()).value_or(position);
+    list_.locks.HoldFrames();    // or some would go out before the position, and again behind it
     if (FAILED(playing->ItemFilePlayStart())) return false;
     if (losesPlace_) playing->ItemFilePosSet(position);
     broughtBack_ = Stretch(playing);
