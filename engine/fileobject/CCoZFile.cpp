@@ -490,7 +490,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
         } else {
             PassToReaders(option, value);
         }
-    } else if (NamesOption(path, output_options::kExternalAccess, "object") && IsPlaying()) {
+    } else if (NamesOption(path, output_options::kExternalAccess, "object") && GetState() >= eZS_Stopped) {
         OfferName();
     } else if (EqualNoCase(path, "rate_control")) {
         SenderWake_I();    // a frame may wait under the mode before

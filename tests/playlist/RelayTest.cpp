@@ -162,9 +162,7 @@ static ComPtr<IUnknown> ObjectOf(const ComPtr<IZItem>& item) {
 }
 
 static void Offer(const ComPtr<IZItem>& film, const std::string& name) {
-    const auto object = film.As<IZObject>();
-    object->ObjectClose();    // others may find it from its next start on
-    object->ObjectNameSet(BStr(name));
+    film.As<IZObject>()->ObjectNameSet(BStr(name));
     PropsSetAny(ObjectOf(film).Get(), "object::external_access", "true");
 }
 
@@ -376,7 +374,6 @@ TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
     cam.Set("rate_control", "3");
     const auto film = cam.Add(LongFilm()).As<IZObject>();
     cam.Add(LongFilm());
-    film->ObjectClose();
     film->ObjectNameSet(u"film that is left");
     PropsSetAny(film.Get(), "object::external_access", "true");
     ASSERT_EQ(cam.Start(), S_OK);
