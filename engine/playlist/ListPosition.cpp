@@ -228,8 +228,8 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
 HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
     const Item current = list_.items.Current();
     if (!hasTime) {
-        if (goal.item == current) return S_FALSE;
         goal.item->Record()->cue.MarkSeeked();    // a nested list has chosen its position itself
+        if (goal.item == current) return S_FALSE;
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
     if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));

@@ -457,6 +457,23 @@ TEST(PlaylistItem, ASeekInANestedListTakesTheOuterOneThere) {
     EXPECT_EQ(list.Play(), "0-4 55-59");
 }
 
+// In a list that is still closed, whose first item is the outer nested one.
+TEST(PlaylistItem, ASeekInANestedListHoldsForTheStart) {
+    for (const auto& [film, runs] : {std::pair{0, "5-9 20-29 50-59"}, {1, "25-29 50-59"}, {2, "55-59"}}) {
+        OnePass list;
+        const ComPtr<IZPlaylist> outer = list.Add("", "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> inner, films[3];
+        outer->PlaylistAdd(nullptr, nullptr, u"playlist", nullptr, inner.Put());
+        for (int i = 0; i < 3; ++i) {
+            const ComPtr<IZPlaylist> owner = i < 2 ? inner.As<IZPlaylist>() : outer;
+            const int first = i < 2 ? 20 * i : 50;
+            owner->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, first + 9)), nullptr, films[i].Put());
+        }
+        EXPECT_EQ(films[film]->FilePosSet((film < 2 ? 20 * film : 50) / 25.0 + 0.2, 0), S_OK);
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 TEST(LiveItemTime, PutsASourceOnTheItemsLine) {
     LiveItemTime live;
     const LiveItemTime::Range range{10, 12};
