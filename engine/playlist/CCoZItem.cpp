@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "fileobject/CCoZFile.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
 #include "fileobject/OwnFilm.h"
@@ -21,6 +22,7 @@
 #include "packer/TargetOptions.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
+#include "playlist/ListLocks.h"
 #include "playlist/ListOptions.h"
 #include "proptree/XmlReader.h"
 #include "readers/GraphChoice.h"
@@ -70,6 +72,26 @@ HRESULT ChangeFilm(CCoZItem& item, auto&& change, bool isOtherTarget = false) {
     ++item.Record()->seeks;
     if (!item.IsInterrupted()) item.Breaks().GoOnBehindEnd();
     return hr;
+}
+
+// A step holds up all clients' calls, so a film has no longer than a healthy disk needs. What opens later is on air by
+// then, and plays as soon as it is there. S_FALSE: it isn't yet.
+HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>& start) {
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    const ItemOpening::State before = record->opening.Get();
+    const auto since = before.isUnderWay ? before.began : ItemOpening::Clock::now();
+    const auto result = std::make_shared<HRESULT>(S_FALSE);
+    const std::shared_future<void> opening = StartWork([item, record, start, result] {
+        const bool isFirst = record->opening.Begin();
+        *result = start();
+        if (isFirst) record->opening.End(*result);
+    });
+    if (opening.wait_until(since + CCoZFile::usualOpening.load()) == std::future_status::ready) return *result;
+    QueueWork([item, opening] {
+        opening.wait();
+        item->BreakChanged();    // its length is known only now
+    });
+    return S_FALSE;
 }
 
 }    // namespace
@@ -562,7 +584,13 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     }
     HRESULT hr = S_OK;
     if (file) {
-        hr = pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
+        auto start = [file, pauseSeconds] {
+            return pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
+        };
+        const ePlayPhase phase = Phase();
+        const bool isClosed = phase == ePP_Closed || phase == ePP_Failed || phase == ePP_Opening;
+        const bool isFilm = !IsPlaylistItem() && !IsLiveItem();
+        hr = isFilm && isClosed && ListLocks::IsInAnyStep() ? OpenInStep(this, start) : start();
     } else if (auto object = inner.As<IZObject>()) {
         eZState state = eZS_Closed;
         object->ObjectStateGet(&state);

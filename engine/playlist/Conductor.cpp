@@ -282,6 +282,10 @@ HRESULT Conductor::GoOn() {
     if (playing->IsCommand()) return list_.play.SetPlayState_I(-1);
     const ComPtr<IUnknown> source = playing->InnerObject();
     if (BringBack(playing)) return S_OK;
+    // A step has put it on air while it was still being opened.
+    const ItemOpening::State opening = playing->Record()->opening.Get();
+    if (opening.EndedInVain() && !list_.owner.Output().HasPictureOf(source.Get()))
+        list_.starter.ReportOpenFailure(playing, opening.result);
     const bool runs = list_.owner.ListState() == eZS_Running;
     const HRESULT hr = runs ? list_.next.TakeEnd(source.Get(), false, Stretch(playing)) : S_OK;
     // Here nobody sends the pictures that a pause consists of.

@@ -43,6 +43,12 @@ struct ExchangedFilm {
     const std::string path;
 };
 
+// What a step waits for one, as outside of tests.
+struct HealthyDisk {
+    ~HealthyDisk() { CCoZFile::usualOpening = before; }
+    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(400));
+};
+
 }    // namespace
 
 // The system's, for this whole program.
@@ -418,6 +424,123 @@ TEST(HungDisk, HoldsUpNoListThatIsSentToItsEndToPlayBackwards) {
     std::jthread client([&] { list.file->FilePosSet(-1, 0); });
     WaitUntil([&] { return hung.Server() > 0; });
     EXPECT_EQ(list.playlist->PlaylistPosSet(1, 10, 0), S_OK);    // ends the wait
+}
+
+// Each way leads a step to a film that no wait before it has opened. What can play is on air again as soon as a client
+// asks for it.
+TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
+    struct Case {
+        OnePass& list;
+        const std::string& film;
+        const ExchangedFilm& late;
+        const EndlessOpening& hung;
+    };
+    const BStr patient("out=0.2 open_file.max_wait=3600000");
+    static const BStr& params = patient;
+    const struct {
+        const char* name;
+        void (*lead)(const Case&);
+    } kWays[] = {
+        {"a break command at an item's end",
+         [](const Case& c) {
+             c.list.Add(c.late.path, "in=2 out=2.2 open_file.max_wait=3600000");
+             const ComPtr<IZItem> last = c.list.Add(c.film, Pictures(0, 4));
+             c.list.Add("blue");    // open in its place
+             EXPECT_EQ(last.As<IZBreaks>()->BreaksCommandAdd(0.2, u"seek_list", u"0", nullptr, nullptr), S_OK);
+             AtPicture(c.list, 2, [c] { c.late.To(c.hung.path); });
+             EXPECT_EQ(c.list.Start(), S_OK);
+         }},
+        {"a synchronous handler",
+         [](const Case& c) {
+             c.list.Add(c.film, Pictures(0, 4));
+             c.list.Add(c.film, Pictures(50, 99));
+             c.list.Add(c.hung.path, params.Utf8());
+             c.list.listener->onEvent = [list = c.list.playlist.Get(), count = 0](const std::string& event) mutable {
+                 if (event == "switch to" && ++count == 2) list->PlaylistPosSet(2, 0, 0);
+             };
+             EXPECT_EQ(c.list.Start(), S_OK);
+         }},
+        {"a background that a client has closed",
+         [](const Case& c) {
+             ComPtr<IZItem> background;
+             c.list.playlist->PlaylistBackgroundSet(nullptr, BStr(c.late.path), params, background.Put());
+             c.list.Add(c.film, "loop=true");
+             EXPECT_EQ(c.list.Start(), S_OK);
+             c.list.record.WaitForFrames(5);
+             c.late.To(c.hung.path);
+             EXPECT_EQ(background.As<IZObject>()->ObjectClose(), S_OK);
+             EXPECT_EQ(c.list.file->FilePlayStop(0), S_OK);
+         }},
+        {"a nested list that turns round at its end",
+         [](const Case& c) {
+             const auto nested = c.list.Add(c.late.path, "playlist").As<IZPlaylist>();
+             ComPtr<IZItem> film;
+             EXPECT_EQ(nested->PlaylistGetByIndex(0, nullptr, nullptr, film.Put()), S_OK);
+             hangs = true;
+             c.list.Add("/hung/photo.png", params.Utf8());
+             EXPECT_EQ(c.list.Start(), S_OK);
+             c.list.record.WaitForFrames(120);
+             c.late.To(c.hung.path);
+             EXPECT_EQ(film.As<IZObject>()->ObjectClose(), S_OK);
+             EXPECT_EQ(c.list.file->FileRateSet(-1), S_OK);
+         }},
+    };
+    const std::string film = MakeClip({.frames = 100});
+    const HealthyDisk disk;
+    for (const auto& [name, lead] : kWays) {
+        SCOPED_TRACE(name);
+        const EndlessOpening hung;
+        const ExchangedFilm late;
+        late.To(film);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        std::jthread client([&] { lead({list, film, late, hung}); });
+        WaitUntil([&] { return hung.Server() > 0; });
+        const ComPtr<IZItem> other = list.Add("red", "duration=60");
+        EXPECT_GT(hung.Server(), 0);    // the disk hasn't answered yet
+        client.join();
+        int32_t count = 0;
+        list.playlist->PlaylistGetCount(&count, nullptr);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(count - 1, 0, 0), S_OK);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(list.record.Frames().size() + 20);
+        EXPECT_EQ(list.Index(), count - 1);
+        hangs = false;
+        hangs.notify_all();
+    }
+}
+
+// Nothing of it is lost. If it can't be opened after all, the list goes on behind it.
+TEST(HungDisk, WhatAStepFindsClosedPlaysAsSoonAsItOpens) {
+    const HealthyDisk disk;
+    const std::string picture =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 100, .video = "-c:v png", .soundSeconds = 0});
+    const std::pair<std::string, const char*> cases[] = {{picture, "0-4 100 100 100 100 100 100 20-24"},
+                                                         {"/hung/photo.png", "0-4 20-24"}};
+    for (const auto& [path, runs] : cases) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.Add(MakeClip({.frames = 5}));
+        list.Add("blue", "duration=60");
+        list.Add(path, "duration=0.2 open_file.max_wait=3600000");
+        list.Add(MakeClip({.frames = 5, .firstNumber = 20}));
+        list.listener->onEvent = [&, switches = 0](const std::string& event) mutable {
+            if (event == "switch to" && ++switches == 2) list.playlist->PlaylistPosSet(2, 0, 0);
+        };
+        hangs = true;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(40);
+        hangs = false;
+        hangs.notify_all();
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), runs);
+        const auto events = list.record.Events();
+        const auto failures =
+            std::ranges::count_if(events, [](auto& event) { return event.starts_with("openfailed"); });
+        EXPECT_EQ(failures, path != picture);
+    }
 }
 
 TEST(HungDisk, WhatOpensLateCutsNothingOnceItsTimeHasMovedOrItIsSkipped) {
