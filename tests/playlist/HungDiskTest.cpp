@@ -435,8 +435,7 @@ TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
         const ExchangedFilm& late;
         const EndlessOpening& hung;
     };
-    const BStr patient("out=0.2 open_file.max_wait=3600000");
-    static const BStr& params = patient;
+    static constexpr const char* kPatient = "out=0.2 open_file.max_wait=3600000";
     const struct {
         const char* name;
         void (*lead)(const Case&);
@@ -454,7 +453,7 @@ TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
          [](const Case& c) {
              c.list.Add(c.film, Pictures(0, 4));
              c.list.Add(c.film, Pictures(50, 99));
-             c.list.Add(c.hung.path, params.Utf8());
+             c.list.Add(c.hung.path, kPatient);
              c.list.listener->onEvent = [list = c.list.playlist.Get(), count = 0](const std::string& event) mutable {
                  if (event == "switch to" && ++count == 2) list->PlaylistPosSet(2, 0, 0);
              };
@@ -463,7 +462,7 @@ TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
         {"a background that a client has closed",
          [](const Case& c) {
              ComPtr<IZItem> background;
-             c.list.playlist->PlaylistBackgroundSet(nullptr, BStr(c.late.path), params, background.Put());
+             c.list.playlist->PlaylistBackgroundSet(nullptr, BStr(c.late.path), BStr(kPatient), background.Put());
              c.list.Add(c.film, "loop=true");
              EXPECT_EQ(c.list.Start(), S_OK);
              c.list.record.WaitForFrames(5);
@@ -477,7 +476,7 @@ TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
              ComPtr<IZItem> film;
              EXPECT_EQ(nested->PlaylistGetByIndex(0, nullptr, nullptr, film.Put()), S_OK);
              hangs = true;
-             c.list.Add("/hung/photo.png", params.Utf8());
+             c.list.Add("/hung/photo.png", kPatient);
              EXPECT_EQ(c.list.Start(), S_OK);
              c.list.record.WaitForFrames(120);
              c.late.To(c.hung.path);
