@@ -622,9 +622,11 @@ void PlayControl::GoBackFromEnd() {
 
 bool PlayControl::RepeatBehindEnd() {
     ApiHold api(list_.locks, "RepeatBehindEnd");
-    const End end = end_;    // it rewinds while a break is on air
+    if (!api || !list_.next.Repeats()) return false;
+    if (list_.IsPlaying()) return list_.WaitsForItsTurn();    // a start of the outer list in a break has begun the pass
+    const End end = end_;                                     // it rewinds while a break is on air
     const bool hasEnded = end == End::Stopped || end == End::Rewinds || end == End::Rewound;
-    if (!api || list_.owner.ListState() != eZS_Stopped || !hasEnded || !list_.next.Repeats()) return false;
+    if (list_.owner.ListState() != eZS_Stopped || !hasEnded) return false;
     if (end == End::Stopped) end_ = End::Rewinds;
     return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
 }

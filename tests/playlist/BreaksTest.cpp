@@ -368,6 +368,23 @@ TEST(BreaksPlay, EachPlaysInEveryPassOfANestedListThatRepeats) {
     }
 }
 
+TEST(BreaksPlay, AStopInOneAtTheEndOfWhatRepeatsLeavesItsNextPass) {
+    for (const char* kind : {"", "playlist"}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 10}), kind);
+        item.As<IZProps>()->PropsSet(u"loop", u"true");
+        list.Add(LongFilm(), Pictures(50, 54));
+        AddFilm(item, 5, 100);
+        AtPicture(list, 102, [&] { EXPECT_EQ(list.file->FilePlayStop(0), S_OK); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 5) item.As<IZProps>()->PropsSet(u"loop", u"false");
+        };
+        EXPECT_EQ(list.Play(), "0-9 100-104 0-9 100-104 50-54") << kind;
+    }
+}
+
 TEST(BreaksPlay, AStepOutOfThePauseBehindOneTellsNoEndTwice) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
