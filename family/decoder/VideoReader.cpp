@@ -92,6 +92,8 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         const bool isTold = info_->isCut && picture->pts != AV_NOPTS_VALUE;
         int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp,
                                       info_->streams[streamIndex_].timeBase);
+        // Else the guess is when the packet was decoded that has brought the picture out.
+        if (time != kNoTime && !tellsShown_) time -= codec_->has_b_frames * frameDuration_;
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         if (givenUpTo_ != kNoTime && time <= givenUpTo_) continue;
@@ -183,6 +185,9 @@ void VideoReader::ExchangeDecoder() {
 void VideoReader::Send(const MediaPacket& packet) {
     const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
+    // What is shown as soon as it is decoded may have both times in any file.
+    tellsShown_ |=
+        shown != kNoTime && (packet.packet->flags & AV_PKT_FLAG_KEY || packet.packet->pts != packet.packet->dts);
     // The loss may have begun in the picture before.
     if (packet.isTorn) torn_.insert({lastSent_, packet.packet->pts});
     lastSent_ = packet.packet->pts;

@@ -51,6 +51,7 @@ private:
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
     bool isDrained_ = false;
+    bool tellsShown_ = false;       // the file does; AVI only tells when a picture is decoded
     int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;
     int toRenew_ =
