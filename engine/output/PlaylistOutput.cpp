@@ -317,8 +317,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
                                   ToCorrect(frame->Get(), Identity()));
-    if (IsBackgroundItem(source) && output.props.vidProps.eScaleType == eZST_IgnoreAR)
-        output.props.vidProps.eScaleType = eZST_Default;
+    output.props.vidProps.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
         *frame = std::move(rest->front());

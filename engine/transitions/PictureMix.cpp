@@ -41,10 +41,17 @@ bool Fits(IZFFrame_I* frame, const MixFormat& format) {
            (mayStretch || HaveSameAspect(picture, mix));
 }
 
+// Without a scale type of the output, each side has its own.
+eZScaleType ScaleTypeFor(const Z_VID_PROPS& picture, const MixFormat& format) {
+    return format.video.eScaleType != eZST_Default ? format.video.eScaleType : picture.eScaleType;
+}
+
 ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& format, int field) {
     ComPtr<IZFFrame_I> fitted;
-    if (IsVideoPropsDefined(&format.video) && (next || !Fits(frame, format)))
-        FlipConvert(frame, next, &format.video, field, {}, fitted.Put());
+    Z_VID_PROPS target = format.video;
+    target.eScaleType = ScaleTypeFor(FrameAVPropsGet(frame).vidProps, format);
+    if (IsVideoPropsDefined(&target) && (next || !Fits(frame, format)))
+        FlipConvert(frame, next, &target, field, {}, fitted.Put());
     return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
 }
 
@@ -91,6 +98,7 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
     if (left.bLocked && HaveSameRate(left.vidProps, incoming)) record.bLocked = 1;
     Z_VID_PROPS& video = record.vidProps;
     video = format.video;
+    video.eScaleType = ScaleTypeFor(incoming, format);
     video.eVideoFormat = eZVF_Custom;
     video.nHeight = drawn.nHeight;
     video.nRowBytes = drawn.nRowBytes;

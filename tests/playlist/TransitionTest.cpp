@@ -287,6 +287,29 @@ TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
     }
 }
 
+// The output is wider than the old film and cuts off its bright top, whatever comes next.
+TEST(Transition, TheOldFilmKeepsItsShape) {
+    const std::string film = Patterned(25, "if(lt(Y,5),200,100)", "");
+    const struct {
+        std::string next, params;
+        const char* type = "fade";
+    } cases[] = {{"red", "duration=1"},
+                 {film, "scale_type=letter-box"},
+                 {film, "scale_type=ignore-ar"},
+                 {film, "scale_type=letter-box", "slide"}};
+    for (const auto& c : cases) {
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   36,           0,        eZI_Progressive,
+                                16,          9,          25.0, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.Add(film, "out=0.4");
+        list.AddFading(c.next, c.params, c.type);
+        list.PlayToEnd();
+        EXPECT_NEAR(list.From(-2)[5].edge, 100, 4);
+        EXPECT_NEAR(list.From(-1)[0].edge, 100, 4) << c.next << " " << c.params;
+    }
+}
+
 // In the old film every other picture is dark.
 TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     const struct {
