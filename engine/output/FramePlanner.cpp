@@ -19,6 +19,8 @@ constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the d
 constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
 constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
 constexpr double kFewPictures = 0.1;               // fewer come twice or not at all: the others keep both their fields
+constexpr double kSameRate = 0.005;                // 29.97 and 30 are one rate, 24 and 25 are two
+constexpr double kMostAside = 0.75;                // of a frame: a picture at the output's own rate may lie so far off
 
 // A pause on the last frame of the media.
 bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPauseRepeat(flags); }
@@ -28,6 +30,13 @@ bool HasFields(const Z_VID_PROPS& video) {
 }
 
 int64_t NominalDuration(double rate) { return rate <= 1 ? kFallbackDuration : RoundToInt64(1e7 / rate); }
+
+double SpeedOf(double rate) { return rate == 0 ? 1 : std::abs(rate); }
+
+// By how much there are more or fewer pictures than output frames.
+double RateChange(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) {
+    return std::abs(input.dblRate * SpeedOf(rate) / output.dblRate - 1);
+}
 
 }    // namespace
 
@@ -45,15 +54,16 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     plan.end = base_ + RoundToInt64(next_);
 
     const size_t before = plan.jobs.size();
-    if (TakesEachInput(time, input, output, rate)) {
+    if (TakesEachInput(input, output, rate)) {
         const double length = FrameDurationFromRate(output.dblRate, next_ - begin);
         plan.jobs.push_back({Picture::Whole, Slot(position_, position_ + length, time)});
         position_ += length;
     } else {
-        convertsRate_ = true;
-        const bool mixesFields = HasFields(input) && HasFields(output) && !isHeld &&
-                                 std::abs(input.dblRate * std::abs(rate) / output.dblRate - 1) > kFewPictures;
-        PlanRateConversion(time, input, output, begin, mixesFields, &plan);
+        // 24 pictures are shown for 2, 3, 2, 3 fields; of 60 fields every sixth is left out for 50.
+        const double change = RateChange(input, output, rate);
+        const bool joins =
+            HasFields(output) && (HasFields(input) ? !isHeld && change > kFewPictures : change > kSameRate);
+        PlanRateConversion(time, input, output, begin, joins, &plan);
     }
     if (StartsStretch(time.eFFlags)) {
         Job* first = plan.jobs.size() > before ? &plan.jobs[before] : kept_ ? &*kept_ : nullptr;
@@ -77,15 +87,13 @@ std::optional<FramePlanner::Job> FramePlanner::FinishKept() {
     return kept;
 }
 
-// Frames that already have the output's rate go out one for one, though their times may be a little uneven.
-bool FramePlanner::TakesEachInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
-                                  double rate) const {
+// Pictures at the output's own rate go out one for one, though their times are uneven or step aside. One comes twice or
+// not at all when they have moved further than that, and then they lie near the frames again.
+bool FramePlanner::TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const {
     if (!IsVideoPropsDefined(&output) || output.dblRate <= 0) return true;
-    const int64_t length = FpsToFrameDuration(input.dblRate, 0),
-                  difference = time.rtEndTime - time.rtStartTime - length;
-    const double ahead = position_ + static_cast<double>(length) - next_;
-    return !convertsRate_ && std::abs(output.dblRate - input.dblRate) <= 0.001 && std::abs(difference) <= kTolerance &&
-           std::abs(ahead) * 2 < static_cast<double>(length) && std::abs(rate) == 1 && !(time.eFFlags & eZFF_Live);
+    const double length = FrameDurationFromRate(output.dblRate, 0);
+    return !kept_ && RateChange(input, output, rate) < kSameRate &&
+           std::abs(position_ + length - next_) < kMostAside * length;
 }
 
 // The output begins at the frame in which the input's time lies.
@@ -96,7 +104,6 @@ void FramePlanner::Restart(const Z_TIME& time, const Z_VID_PROPS& video) {
         base_ = RoundToInt64(std::trunc(static_cast<double>(base_ + tolerance) / length) * length);
     }
     next_ = position_ = 0;
-    convertsRate_ = false;
     isRunning_ = true;
 }
 
@@ -111,8 +118,7 @@ double FramePlanner::Advance(const Z_TIME& time, const Z_VID_PROPS& video, doubl
     const bool isUsable = length > kShortest;
     if (!isUsable) length = NominalDuration(video.dblRate);
     inputEnd_ = isUsable ? time.rtEndTime : inputEnd_ + length;
-    const double speed = rate == 0 ? 1 : std::abs(rate);
-    return std::exchange(next_, next_ + std::min(static_cast<double>(length) / speed, kLongest));
+    return std::exchange(next_, next_ + std::min(static_cast<double>(length) / SpeedOf(rate), kLongest));
 }
 
 // An output frame at this place on the timeline.
@@ -125,14 +131,13 @@ Z_TIME FramePlanner::Slot(double start, double end, const Z_TIME& input) const {
     return slot;
 }
 
-// Plans the output frames to whose beginning no later picture is nearer. mixesFields: each field of an interlaced input
-// is a picture of its own.
+// Plans the output frames to whose beginning no later picture is nearer. joins: each of their fields shows the picture
+// that is nearest to itself, and each field of an interlaced input is a picture of its own.
 void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output,
-                                      double begin, bool mixesFields, Plan* plan) {
+                                      double begin, bool joins, Plan* plan) {
     const double duration = FrameDurationFromRate(output.dblRate, 0);
     const bool splits = HasFields(input) && !HasFields(output);
-    // 24 pictures are shown for 2, 3, 2, 3 fields; of 60 fields every sixth is left out for 50.
-    const bool joins = mixesFields || (!HasFields(input) && HasFields(output));
+    const bool mixesFields = joins && HasFields(input);
     const double middle = (begin + next_) / 2;
     const double shownFor = joins ? duration / 2 : duration,
                  lasts = splits || mixesFields ? middle - begin : next_ - begin;

@@ -11,7 +11,8 @@ namespace nolvaret {
 
 // Lays the inputs end to end on a timeline of its own, and output frames on the same: each shows the picture whose
 // beginning is nearest to its own, so that sound, which runs on evenly, fits to both within half a frame. A slower
-// output drops inputs, a faster one repeats them. One for each stream, for one thread at a time.
+// output drops inputs, a faster one repeats them. At equal rates each input gives one whole frame, up to 3/4 of a frame
+// aside. One for each stream, for one thread at a time.
 class FramePlanner {
 public:
     enum class Picture {
@@ -44,21 +45,20 @@ public:
     void Reset() { *this = {}; }
 
 private:
-    bool TakesEachInput(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
+    bool TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
     void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,
-                            bool mixesFields, Plan* plan);
+                            bool joins, Plan* plan);
     Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
-    bool isRunning_ = false;       // there is a timeline
-    bool wasHeld_ = false;         // the last input was a repeat in a pause
-    bool convertsRate_ = false;    // output frames have lengths of their own, until the next restart
-    int64_t inputEnd_ = 0;         // of the last input, in its own time
-    int64_t base_ = 0;             // what the timeline's zero is in output time
-    double next_ = 0;              // where the next input begins on the timeline
-    double position_ = 0;          // where the next output frame begins on it
-    std::optional<Job> kept_;      // waits for its second field
+    bool isRunning_ = false;     // there is a timeline
+    bool wasHeld_ = false;       // the last input was a repeat in a pause
+    int64_t inputEnd_ = 0;       // of the last input, in its own time
+    int64_t base_ = 0;           // what the timeline's zero is in output time
+    double next_ = 0;            // where the next input begins on the timeline
+    double position_ = 0;        // where the next output frame begins on it
+    std::optional<Job> kept_;    // waits for its second field
 };
 
 }    // namespace nolvaret

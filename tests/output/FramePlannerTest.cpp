@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <map>
+
 #include "output/FramePlanner.h"
 #include "tests/output/ConvertTools.h"
 
@@ -101,6 +103,34 @@ TEST_F(FramePlannerTest, FillsGapsBetweenInputs) {
     PutRow(2, 0, 40);
     EXPECT_EQ(Put(180, 40),
               "80-100 whole, 100-120 whole, 120-140 whole, 140-160 whole, 160-180 whole, 180-200 whole, 200-220 whole");
+}
+
+// Times step by half a picture, as at a splice or when a feed's clocks are compared, and are rounded to milliseconds.
+TEST_F(FramePlannerTest, PicturesAtTheOutputsRateStayWholeWhereverTheyLie) {
+    for (double fps : {25.0, 30000 / 1001.0})
+        for (eZInterlace interlace : {eZI_Progressive, eZI_Field1First})
+            for (double step : {0.5, -0.5})
+                for (uint32_t flags : {0u, uint32_t(eZFF_Live)}) {
+                    SCOPED_TRACE(testing::Message() << fps << " fps, " << interlace << ", " << step << ", " << flags);
+                    planner.Reset();
+                    input = Video(fps), output = Video(fps, interlace);
+                    const auto begin = [&](int i) { return std::llround((i + (i < 10 ? 0 : step)) * 1000 / fps); };
+                    for (int i = 0; i < 100; ++i) {
+                        const std::string frame = Put(begin(i), begin(i + 1) - begin(i), flags | (i == 0));
+                        ASSERT_THAT(frame, testing::EndsWith(i == 0 ? " whole break" : " whole")) << i;
+                        ASSERT_EQ(frame.find(','), frame.npos) << i << ": " << frame;
+                    }
+                }
+}
+
+TEST_F(FramePlannerTest, ThirtyPicturesLoseAWholeOneNowAndThenInNtsc) {
+    input = Video(30), output = Video(30000 / 1001.0, eZI_Field1First);
+    std::map<std::string, int> shown;
+    for (int i = 0; i < 3000; ++i) {
+        const std::string frame = Put(i * 100 / 3, 33, i == 0);
+        ++shown[frame.substr(frame.find(' ') + 1)];
+    }
+    EXPECT_THAT(shown, ElementsAre(std::pair("-", 3), std::pair("whole", 2996), std::pair("whole break", 1)));
 }
 
 TEST_F(FramePlannerTest, BackwardsPlayRunsForwards) {
