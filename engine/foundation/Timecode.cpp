@@ -213,6 +213,14 @@ Z_TIMECODE ParseTimeText(std::string_view text, double fps, DropFrame drop) {
     return timecode;
 }
 
+Z_TIMECODE ParseFrameText(std::string_view text, double fps) {
+    Z_TIMECODE timecode = ParseTimeText(text, 0);
+    if (!IsPairRate(fps) || !IsValidTimecode(timecode)) return ParseTimeText(text, fps);
+    timecode.eTCFlags |= timecode.nFrames % 2 ? eZTCF_Progressive_Odd_Frame : eZTCF_Progressive_Even_Frame;
+    timecode.nFrames /= 2;
+    return ParseTimeText(FormatPoint(timecode), fps);
+}
+
 double ExactRate(double fps) {
     const double whole = std::round(fps * 1.001);
     return std::abs(fps * 1.001 - whole) < 0.0002 * whole ? whole / 1.001 : fps;

@@ -37,6 +37,9 @@ std::string FormatPoint(const Z_TIMECODE& timecode);    // for ParseTimeText, wh
 // unknown.
 Z_TIMECODE ParseTimeText(std::string_view text, double fps, DropFrame drop = DropFrame::FromTimecode);
 
+// What a file says, which numbers each frame: "10:20:30:41" at 50 is our "10:20:30:20.1", since we count pairs.
+Z_TIMECODE ParseFrameText(std::string_view text, double fps);
+
 // 30000 / 1001 for 29.97, and so on.
 double ExactRate(double fps);
 

@@ -192,7 +192,8 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     if (shown.span.isAfterGap) flags |= eZFF_SkippedFrame;
     if (demuxer_.IsNetwork()) flags |= eZFF_Net;
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
-        builder_.timecode.Set(demuxer_.Info()->timecode, spans_.FirstPicture(), av_q2d(shown.span.rate));
+        builder_.timecode.Set(demuxer_.Info()->timecode, spans_.FirstPicture(), av_q2d(shown.span.rate),
+                              demuxer_.Info()->timecodeRate);
     if (const double rate = av_q2d(shown.span.rate); !builder_.hasOwnCaptions && !seek_.isReverse)
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(rate), rate, builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);

@@ -191,6 +191,8 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
         if (ClaimsTooMuch(file, *file.streams[i])) MendRate(file, *file.streams[i]);
         info.streams.push_back(ReadStream(file, *file.streams[i]));
         if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
+        if (file.streams[i]->codecpar->codec_tag == MKTAG('t', 'm', 'c', 'd'))
+            info.timecodeRate = av_q2d(file.streams[i]->avg_frame_rate);
     }
     // Programs without streams are announced, but not on air.
     for (unsigned i = 0; i < file.nb_programs; ++i) {

@@ -53,10 +53,11 @@ struct MediaInfo {
     std::vector<MediaProgram> programs;    // at least one: all streams, where a file has no programs
     bool hasPrograms = false;
 
-    int64_t start = 0;       // 100 ns, in the file's own time
-    int64_t duration = 0;    // 0 unknown
-    int64_t bitRate = 0;     // bits per second
-    std::string timecode;    // of the first picture
+    int64_t start = 0;          // 100 ns, in the file's own time
+    int64_t duration = 0;       // 0 unknown
+    int64_t bitRate = 0;        // bits per second
+    std::string timecode;       // of the first picture
+    double timecodeRate = 0;    // how many pictures it numbers in a second; 0: each one
     bool canSeek = false;
     bool isOneWay = false;    // it can, but only by reading from its beginning
     bool isStill = false;     // a single picture

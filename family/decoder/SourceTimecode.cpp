@@ -14,13 +14,13 @@ int64_t FrameAt(int64_t time, double rate) { return RoundToInt64(ToSeconds(time)
 
 }    // namespace
 
-void SourceTimecode::Set(const std::string& text, int64_t time, double rate) {
-    const Z_TIMECODE known = ParseTimeText(text, rate);
+void SourceTimecode::Set(const std::string& text, int64_t time, double rate, double counted) {
+    const bool countsPairs = counted > 0 && counted < 0.75 * rate;
+    const Z_TIMECODE known = countsPairs ? ParseTimeText(text, rate) : ParseFrameText(text, rate);
     if (!IsValidTimecode(known)) return;
     firstFrame_ = std::max<int64_t>(0, TimecodeToFrames(known, rate) - FrameAt(time, rate));
     isDropFrame_ = known.eTCFlags & eZTCF_DropFrame;
-    start_ = FormatTimecode(known);
-    if (time > 0) start_ = FormatTimecode(At(0, rate));
+    start_ = FormatPoint(time > 0 ? At(0, rate) : known);
 }
 
 void SourceTimecode::TakeFrom(const AVFrame& picture, int64_t time, double rate, bool mpegHeaders) {

@@ -9,8 +9,9 @@ namespace nolvaret {
 
 class SourceTimecode {
 public:
-    // What the file says about the picture at that time, as "10:00:00:00"; empty: nothing.
-    void Set(const std::string& text, int64_t time, double rate);
+    // What the file says about the picture at that time, as "10:00:00:00"; empty: nothing. It numbers `counted`
+    // pictures a second; 0: each one.
+    void Set(const std::string& text, int64_t time, double rate, double counted = 0);
     // The file says nothing: pictures may. Only the first one that does counts. `mpegHeaders`: those of MPEG count too.
     void TakeFrom(const AVFrame& picture, int64_t time, double rate, bool mpegHeaders);
 

@@ -120,7 +120,7 @@ HRESULT SplitFile::Probe(int program, int videoTrack, SplitStream* stream) {
     stream->description.video = FrameBuilder(eZFCC_Default).Describe(span);
     if (timecode_.empty()) {
         SourceTimecode timecode;
-        timecode.Set(info_->timecode, spans.FirstPicture(), av_q2d(span.rate));
+        timecode.Set(info_->timecode, spans.FirstPicture(), av_q2d(span.rate), info_->timecodeRate);
         timecode.TakeFrom(*span.picture, span.start, av_q2d(span.rate), false);
         timecode_ = timecode.Start();
     }

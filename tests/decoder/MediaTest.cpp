@@ -413,6 +413,36 @@ TEST(Media, CarriesItsTimecode) {
     EXPECT_TRUE(time.tcFrame.eTCFlags & eZTCF_Invalid);
 }
 
+// Files number each of 50 pictures a second, or pairs of them; we tell pairs.
+TEST(Media, CountsTimecodesInPairsAboveThirtyPicturesASecond) {
+    const auto film = [](const char* name, int rate, int divisor, const std::string& first) {
+        return MakeClip({.name = name, .rate = rate, .rateDivisor = divisor, .more = "-timecode '" + first + "'"});
+    };
+    std::string inPairs = ReadWholeFile(film("tc50.mov", 50, 1, "02:00:00:40"));
+    // How its track is described: 24 bytes on, how long a number lasts, then how many a second has.
+    const size_t track = inPairs.rfind("tmcd");
+    ASSERT_NE(track, inPairs.npos);
+    ASSERT_EQ(inPairs.at(track + 28), 50);
+    inPairs[track + 26] = char(2 * inPairs[track + 26]), inPairs[track + 28] = 25;
+    const struct {
+        std::string path, start, tenth;
+    } cases[] = {
+        {film("tc50.mov", 50, 1, "02:00:00:40"), "02:00:00:20", "02:00:01:00"},
+        {film("tc51.mkv", 50, 1, "02:00:00:41"), "02:00:00:20.1", "02:00:01:00.1"},
+        {film("tc60.mov", 60000, 1001, "01:00:59;50"), "01:00:59;25", "01:01:00;02"},
+        {MakeFile("pairs.mov", inPairs), "04:00:01:15", "04:00:01:20"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.path);
+        Player player(c.path);
+        EXPECT_EQ(player.Get(u"info::start_timecode"), c.start);
+        player.receiver->keepsFrames = true;
+        Z_TIME time{};
+        player.PlayToEnd().at(10).frame->FrameTimeGet(&time);
+        EXPECT_EQ(FormatPoint(time.tcFrame), c.tenth);
+    }
+}
+
 TEST(Media, TakesTheTimecodeOfMpegHeadersOnRequest) {
     const std::string film =
         MakeClip({.name = "headers.ts", .frames = 40, .video = "-c:v mpeg2video -g 10 -gop_timecode 10:00:59:00"});
