@@ -116,6 +116,8 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
 eZInterlace FindMixFields(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output) {
     const int ofIncoming = GetFieldOrder(&incoming), ofOutgoing = GetFieldOrder(&outgoing),
               ofOutput = GetFieldOrder(&output);
+    // The output would make a progressive picture of half the mix's rows.
+    if (IsVideoPropsDefined(&output) && ofOutput == 0 && HaveSameRate(output, incoming)) return eZI_Progressive;
     const bool hasFields = ofOutgoing != 0 && HaveSameRate(outgoing, incoming);
     const bool showsFields = ofOutput != 0 || !IsVideoPropsDefined(&output) || HasTwiceTheRate(output, incoming);
     const bool becomesFields = ofOutput != 0 && ofOutgoing == 0 && HasTwiceTheRate(outgoing, incoming);

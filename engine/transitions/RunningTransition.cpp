@@ -248,10 +248,15 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     late_ = 0;
     // What was on air before the first mix was the outgoing side.
     const ComPtr<IZFFrame_I> outgoing = startTime_ == kNoTime ? output.lastFrame : outgoing_.frame;
-    if (isOver_ || outgoing_.isFrozen || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
+    if (isOver_ || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing.Get()).vidProps;
-    const bool losesFields = GetFieldOrder(&video) != 0 || (GetFieldOrder(&left) != 0 && GetFieldOrder(&shown) == 0);
-    if (losesFields || HaveSameRate(video, left) || HasMultipleOfRate(video, shown)) return {};
+    const bool hasFields = GetFieldOrder(&video) != 0, leavesFields = GetFieldOrder(&left) != 0,
+               showsFields = GetFieldOrder(&shown) != 0;
+    // A mix with the fields of one side would take half the rows of the other one.
+    const bool splitsFields = hasFields != leavesFields && !showsFields && HasTwiceTheRate(shown, video);
+    const bool losesFields = hasFields || (leavesFields && !showsFields);
+    const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
+    if (!splitsFields && (losesFields || isInStep)) return {};
 
     const Z_TIME ownTime = FrameTimeGet(incoming);
     RebaseState line = ComesAgain(ownTime) ? timeStateBefore_ : incomingTimeState_;

@@ -23,6 +23,7 @@ HRESULT CutFrame(IZFFrame_I* frame, const std::vector<int64_t>& ends, double rat
     if (HRESULT hr = content.Read(frame); FAILED(hr)) return hr;
     content.props.vidProps.dblRate = rate;
     content.props.vidProps.eVideoFormat = eZVF_Custom;
+    const bool hasFields = GetFieldOrder(&content.props.vidProps) != 0;
     const Z_AUD_PROPS& format = content.props.audProps;
     const int64_t samples = AudioPropsBytesToSamples(&format, content.audioBytes);
     int64_t start = 0, heard = 0;
@@ -43,6 +44,12 @@ HRESULT CutFrame(IZFFrame_I* frame, const std::vector<int64_t>& ends, double rat
             RemoveCaptionsAndCues(part.Get());
         }
         part->FrameTimeSet(&time);
+        if (hasFields) {
+            const bool isFirst = start + end < ends.back();
+            content.props.vidProps.eInterlace = isFirst ? eZI_DeinterlaceF1 : eZI_DeinterlaceF2;
+            part->FrameAVPropsSet(&content.props);
+            content.props.vidProps.eInterlace = eZI_Progressive;
+        }
         part->FrameAVPropsSet(&content.props);
         if (content.audioBytes > 0) {
             const int64_t until = AudioPropsSamplesToBytes(&format, samples * end / ends.back());

@@ -12,8 +12,8 @@ namespace nolvaret {
 // Each gets half of the input's sound.
 HRESULT ShareSound(const FrameContent& input, IZFFrame_I* first, IZFFrame_I* second);
 
-// All show the frame's picture and say this rate. `ends`: of each part, from the frame's start; the last one is the
-// frame's. The frame isn't changed.
+// All say this rate and show the frame's picture; of an interlaced one, the field of their time. `ends`: of each part,
+// from the frame's start; the last one is the frame's. The frame isn't changed.
 HRESULT CutFrame(IZFFrame_I* frame, const std::vector<int64_t>& ends, double rate,
                  std::deque<ComPtr<IZFFrame_I>>* parts);
 

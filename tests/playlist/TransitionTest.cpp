@@ -310,6 +310,35 @@ TEST(Transition, TheOldFilmKeepsItsShape) {
     }
 }
 
+// One film has bright and dark rows, the other one bright fields and dark ones. The output has no fields.
+TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
+    const std::string fields = Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1");
+    const struct {
+        int output, rate;    // rate: of the film with the rows
+        bool isOld;          // it is, and the other one new
+    } cases[] = {{25, 25, true}, {25, 25, false}, {50, 25, true}, {50, 25, false}, {50, 50, true}, {50, 50, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate << (c.isOld ? ", old" : ", new"));
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY,       64,           48,       0, eZI_Progressive, 4,
+                                3,           double(c.output), eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        const std::string rows = Patterned(c.rate, "if(mod(Y,2),100,200)", "");
+        list.Add(c.isOld ? rows : fields, "out=0.4");
+        list.AddFading(c.isOld ? fields : rows);
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        const int mixed = c.output * 4 / 5;
+        for (int i = 0; i < mixed; ++i) {
+            const int ofNew = 100 * i / mixed, ofRows = c.isOld ? 100 - ofNew : ofNew;
+            const Shown& frame = frames.at(i);
+            EXPECT_NEAR(frame.edge - frame.below, ofRows, 8) << i;
+            const int field = c.output == 50 && i % 2 ? 100 : 200;
+            EXPECT_NEAR((frame.edge + frame.below) / 2, (150 * ofRows + field * (100 - ofRows)) / 100, 8) << i;
+        }
+    }
+}
+
 // In the old film every other picture is dark.
 TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     const struct {
