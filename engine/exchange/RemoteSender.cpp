@@ -67,7 +67,16 @@ public:
     const std::u16string id, params;
 
 private:
+    // A sender with a pace of its own keeps that here: the receiver follows it, as one that pulls does.
     HRESULT PutFrame_I(IZFFrame_I* frame) override {
+        int32_t size = 0;
+        int64_t hasPace = 0;
+        if (QueryFor<IZFFrame>(frame)->ZFDataGet(kPaceTag, &size, &hasPace) == S_OK && hasPace) {
+            Z_TIME time{};
+            frame->FrameTimeGet(&time);
+            time.eFFlags |= eZFF_Live;
+            frame->FrameTimeSet(&time);
+        }
         return receiver_->ReceiverPutFrame_I(id.c_str(), sender_.Get(), frame);
     }
     HRESULT PutEnd_I() override { return receiver_->ReceiverPutEOS_I(id.c_str(), sender_.Get(), kWholeSenderEnds); }

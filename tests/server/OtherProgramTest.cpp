@@ -95,6 +95,21 @@ TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
     WaitUntil([] { return MappedPictures() == 0; });
 }
 
+// It keeps its pace. A list that kept its own would lag behind, and lose a picture where its next item shows the same.
+TEST(OtherProgram, SetsThePaceAlsoWhereItPushes) {
+    OtherProgram cam;
+    PropertyTree options;
+    Find(options, "cam");
+    for (const char* how : {"", "rate_control=true"}) {
+        SCOPED_TRACE(how);
+        TestList list;
+        list.Add("nolvaret://cam", how);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        EXPECT_TRUE(list.record.Frames().back().flags & eZFF_Live);
+    }
+}
+
 // How many of the last frames show different pictures.
 size_t CountPictures(const Record& record, size_t ofLast) {
     const std::vector<int> numbers = Numbers(record);
