@@ -1,5 +1,7 @@
 #include "fileobject/WatchDog.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <cmath>
 
@@ -7,6 +9,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "packer/TargetOptions.h"
+#include "platform/link/Descriptor.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
 
@@ -30,6 +33,9 @@ bool HasFramesReady(IUnknown* reader) {
     std::string frames;
     return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
 }
+
+// This program may have none left for a moment, whichever file it opens.
+bool HasDescriptors() { return bool(Descriptor(open("/dev/null", O_RDONLY | O_CLOEXEC))); }
 
 }    // namespace
 
@@ -163,7 +169,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
+    auto [successor, isSecondTry, isLate, isUnreadable, isOurs] = OpenSuccessor(*hosted);
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
@@ -171,6 +177,10 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
         return false;
     }
 
+    if (isOurs) {
+        nextTry_ = Clock::now() + kTryAgain;
+        return false;
+    }
     // A list goes on to its next item, or comes to this one later: then the disk may be there again.
     if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
         nextTry_ = Clock::now() + kTryAgain;
@@ -207,6 +217,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         const bool isUnreadable = hr == S_FALSE;
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0};
+        if (!HasDescriptors()) return {.isOurs = true};
         if (isUnreadable) return {.isUnreadable = true};
         if (hr == Z_E_TIMEOUT) return {.isLate = true};
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);

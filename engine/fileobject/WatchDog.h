@@ -40,6 +40,7 @@ private:
         bool isSecondTry = false;
         bool isLate = false;          // its disk doesn't answer
         bool isUnreadable = false;    // or only with errors
+        bool isOurs = false;          // this program can open nothing now
     };
 
     void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);

@@ -1,4 +1,7 @@
 // Servers that die or hang while their films play.
+#include <sys/resource.h>
+#include <unistd.h>
+
 #include <atomic>
 #include <latch>
 #include <numeric>
@@ -187,6 +190,25 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     player.record.WaitForEvent("watch-dog update");
     EXPECT_EQ(Numbers(player.record), Count(0, 99));
     EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
+}
+
+TEST(WatchDog, AFilmGoesOnOnceItsProgramHasDescriptorsAgain) {
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    TestFile player;
+    player.Load(MakeClip({}));
+    At(player, 10, [&] {
+        const int next = dup(STDIN_FILENO);
+        close(next);
+        const rlimit none{rlim_t(next), usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+        KillServer(player.object.Get());
+    });
+    player.Play();
+    player.record.WaitForEvent("watch-dog update", 2);
+    setrlimit(RLIMIT_NOFILE, &usual);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Count(0, 99));
 }
 
 TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
