@@ -4,6 +4,15 @@
 
 namespace nolvaret {
 
+namespace {
+
+bool PlaysBackwards(const ComPtr<CCoZItem>& item) {
+    double rate = 1;
+    return AskInner(item->InnerObject(), &IZFile::FileRateGet, &rate) == S_OK && rate < 0;
+}
+
+}    // namespace
+
 Stretch::Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() : nullptr) {
     if (!record_) return;
     seeks_ = record_->seeks;
@@ -11,6 +20,7 @@ Stretch::Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() :
     const auto player = item->InnerObject().As<IZPlayPhase_I>();
     if (player) player->PlayPhaseGet_I(&phase, &ended_);
     if (phase != ePP_Ended) ended_ = 0;
+    isBackwards_ = ended_ && PlaysBackwards(item);
 }
 
 bool Stretch::IsOver() const {
@@ -23,7 +33,7 @@ bool Stretch::IsOver() const {
     ePlayPhase phase = ePP_Closed;
     uint64_t now = ended_;
     if (const auto player = item->InnerObject().As<IZPlayPhase_I>()) player->PlayPhaseGet_I(&phase, &now);
-    return phase == ePP_Running && now != ended_;
+    return phase == ePP_Running && now != ended_ && PlaysBackwards(item) == isBackwards_;
 }
 
 }    // namespace nolvaret
