@@ -1,7 +1,5 @@
 #include "fileobject/WatchDog.h"
 
-#include <fcntl.h>
-
 #include <algorithm>
 #include <cmath>
 
@@ -9,7 +7,6 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "packer/TargetOptions.h"
-#include "platform/link/Descriptor.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
 
@@ -21,6 +18,7 @@ using namespace server_options;
 constexpr double kSecondTry = 1.0;                     // seconds further, after an opening that the file refused
 constexpr double kReportedStep = 0.1;                  // seconds
 constexpr std::chrono::milliseconds kTryAgain{500};    // while the disk gives nothing
+constexpr std::chrono::seconds kTryFilmAgain{1};       // while red stands in for it
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
@@ -33,9 +31,6 @@ bool HasFramesReady(IUnknown* reader) {
     std::string frames;
     return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
 }
-
-// This program may have none left for a moment, whichever file it opens.
-bool HasDescriptors() { return bool(Descriptor(open("/dev/null", O_RDONLY | O_CLOEXEC))); }
 
 }    // namespace
 
@@ -78,13 +73,15 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         if (IsBroken(other)) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass, in good time
         const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
         const bool hasHungUp = waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
-        if (!(isBroken || isStuck || hasNews || hasHungUp) || !file_.AddRefIfAlive()) continue;
+        const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextTry_;
+        if (!(isBroken || isStuck || hasNews || hasHungUp || isLacking) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
             if (hasNews) TellSignal(current);
             if (hasHungUp) file_.CallAgainLater(other);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
+            if (isLacking) TryFilmAgain();
             return S_OK;
         });
     }
@@ -169,7 +166,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    auto [successor, isSecondTry, isLate, isUnreadable, isOurs] = OpenSuccessor(*hosted);
+    auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
@@ -177,10 +174,6 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
         return false;
     }
 
-    if (isOurs) {
-        nextTry_ = Clock::now() + kTryAgain;
-        return false;
-    }
     // A list goes on to its next item, or comes to this one later: then the disk may be there again.
     if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
         nextTry_ = Clock::now() + kTryAgain;
@@ -196,7 +189,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     std::optional<double> place =
         wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
-    if (!successor || !place) {
+    const bool isLacking = !successor, isRed = isLacking || !place;
+    if (isRed) {
         Fire("update-failed");
         place = position;
         successor = OpenRed();
@@ -206,7 +200,20 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
         return false;
     }
     ChangeOver(*hosted, successor.Get(), *place - position);
+    standIn_ = isLacking ? successor.As<IZLink_I>() : nullptr;
+    nextTry_ = Clock::now() + kTryFilmAgain;
     return true;
+}
+
+// The red picture that plays for a film that couldn't be opened: its disk, or this program, may have lacked something
+// for a moment only. A place that kills every server stays red.
+bool CCoZFile::WatchDog::StandsIn(const ComPtr<IZPacker_I>& reader) {
+    return standIn_ && reader && reader.As<IZLink_I>() == standIn_;
+}
+
+void CCoZFile::WatchDog::TryFilmAgain() {
+    file_.OpenAnew();
+    nextTry_ = Clock::now() + kTryFilmAgain;
 }
 
 // The file has opened before, so a server that dies in the opening may have had reasons of its own.
@@ -217,7 +224,6 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         const bool isUnreadable = hr == S_FALSE;
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0};
-        if (!HasDescriptors()) return {.isOurs = true};
         if (isUnreadable) return {.isUnreadable = true};
         if (hr == Z_E_TIMEOUT) return {.isLate = true};
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);

@@ -40,7 +40,6 @@ private:
         bool isSecondTry = false;
         bool isLate = false;          // its disk doesn't answer
         bool isUnreadable = false;    // or only with errors
-        bool isOurs = false;          // this program can open nothing now
     };
 
     void WatchDogThreadProc(ThreadControl& thread, int32_t checkTime);
@@ -51,6 +50,8 @@ private:
     bool PlaysOut(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);
     Successor OpenSuccessor(IZHosted_I& broken);
+    bool StandsIn(const ComPtr<IZPacker_I>& reader);
+    void TryFilmAgain();
     std::optional<double> PendingPosition(IZHosted_I& reader);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();
@@ -66,6 +67,7 @@ private:
     int64_t lockWait_ = 0;          // ms
     ComPtr<IZLink_I> reported_;     // the last that was found broken
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
+    ComPtr<IZLink_I> standIn_;
     Clock::time_point nextTry_{};
     std::string target_;
     ReopenPlaces places_;    // in that target

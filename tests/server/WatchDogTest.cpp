@@ -1,7 +1,4 @@
 // Servers that die or hang while their films play.
-#include <sys/resource.h>
-#include <unistd.h>
-
 #include <atomic>
 #include <latch>
 #include <numeric>
@@ -192,23 +189,25 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
 }
 
-TEST(WatchDog, AFilmGoesOnOnceItsProgramHasDescriptorsAgain) {
-    rlimit usual;
-    getrlimit(RLIMIT_NOFILE, &usual);
+TEST(WatchDog, AFilmComesBackThatCouldNotBeOpenedForAMoment) {
+    const std::string film = MakeFile("away.mp4", ReadWholeFile(MakeClip({.frames = 250})));
     TestFile player;
-    player.Load(MakeClip({}));
+    player.Load(film);
+    player.owner->onFrame = [](auto&) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return S_OK;
+    };
     At(player, 10, [&] {
-        const int next = dup(STDIN_FILENO);
-        close(next);
-        const rlimit none{rlim_t(next), usual.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &none);
+        std::filesystem::rename(film, film + ".away");
         KillServer(player.object.Get());
     });
     player.Play();
-    player.record.WaitForEvent("watch-dog update", 2);
-    setrlimit(RLIMIT_NOFILE, &usual);
+    player.record.WaitForEvent("watch-dog update-failed");
+    std::filesystem::rename(film + ".away", film);
     player.record.WaitForEvent("EOF stop");
-    EXPECT_EQ(Numbers(player.record), Count(0, 99));
+    const std::vector<int> numbers = Numbers(player.record);
+    ASSERT_EQ(numbers.size(), 250);
+    for (int i : {10, 200, 249}) EXPECT_EQ(numbers[i], i);
 }
 
 TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
