@@ -36,6 +36,7 @@ public:
     HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown);
     // The stream ends here: adds what a change of the sample rate still holds back. The next sound begins anew.
     void EndStream();
+    void DropStream() { resampler_.Reset(); }                        // the same without that sound
     int32_t Delay() const { return int32_t(resampler_.Delay()); }    // samples that it holds back while the stream runs
     // The planes must have the buffer's width already (E_NOTIMPL).
     HRESULT PutPlanar(const Z_AUD_PROPS* source, const void* const* planes, size_t bytesPerPlane, bool adopt,

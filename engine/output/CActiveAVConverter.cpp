@@ -208,7 +208,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 
-    if (StartsStretch(input.time.eFFlags) && SideDataGet(frame, kBeginsTransition)) feeder->sound.SpliceNext();
+    if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
+        feeder->sound.SpliceNext(begins.value == kBringsRest);
     WriteInputStatistics();
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.isHeld = IsPauseRepeat(input.time.eFFlags) || (!takenBack && owner_.IsPausing());

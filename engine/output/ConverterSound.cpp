@@ -44,9 +44,10 @@ void ConverterSound::Reset() {
     if (!splicesInput_) buffer_.Reset(false);
 }
 
-void ConverterSound::SpliceNext() {
+void ConverterSound::SpliceNext(bool bringsRest) {
     Hold hold(lock_);
     splicesInput_ = true;
+    bringsRest_ = bringsRest;
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -114,6 +115,8 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
             buffer_.EndStream();
         else if (!filler_.empty())
             PutFiller();
+        else if (bringsRest_)
+            buffer_.DropStream();
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
         goesOn_ = splices || IsPauseRepeat(flags);

@@ -18,7 +18,8 @@ public:
     // A new stretch begins: empties the queue, unless the next frame is to be spliced in.
     void Reset();
     // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
-    void SpliceNext();
+    // bringsRest: it has the end of that too, which a change of the sample rate still holds back.
+    void SpliceNext(bool bringsRest);
 
     // ---- Pictures are converted ----
 
@@ -69,6 +70,7 @@ private:
     AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
+    bool bringsRest_ GUARDED_BY(lock_) = false;        // and see SpliceNext
     bool isSpliced_ GUARDED_BY(lock_) = false;         // the last input that began a stretch was
     bool isLast_ GUARDED_BY(lock_) = false;            // no input may follow the one before
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it

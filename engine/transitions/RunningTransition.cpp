@@ -206,6 +206,9 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
     if (!hasOutgoing_) sound_.SkipOutgoing(output.madeUp);
+    FrameContent last;
+    const bool goesOn = startTime_ == kNoTime && !hasOutgoing_ && !mutesOutgoing_ && output.madeUp == 0;
+    if (goesOn && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()))) sound_.GoOnFrom(last);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
     if (!positions || isOver_) {
@@ -215,7 +218,8 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     startTime_ = start;
     mixedTime_ = ownTime;
     timeStateBefore_ = std::exchange(incomingTimeState_, line);
-    if (content.time.rtStartTime == start) SideDataSet(frame->Get(), kBeginsTransition, 1);
+    if (content.time.rtStartTime == start)
+        SideDataSet(frame->Get(), kBeginsTransition, sound_.BringsRest() ? kBringsRest : 1);
     if (before && isOutgoingBack_) {    // its sound would be heard twice
         sound_.MixAnew(frame->Get(), content, *positions);
     } else if (before) {

@@ -87,6 +87,26 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
     if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
 }
 
+// A stream of its own, from which only the last samples are missing.
+void SoundFade::GoOnFrom(const FrameContent& last) {
+    const int32_t mixRate = outgoingAudio_.Format().nSamplesPerSec;
+    bringsRest_ =
+        HasSound(last) && mixRate > 0 && mixRate == output_.sampleRate && mixRate != last.props.audProps.nSamplesPerSec;
+    if (!bringsRest_) return;
+    outgoingAudio_.DropStream();
+    TakeChannelsOf(last);
+    Append(outgoingAudio_, last, false);
+    outgoingAudio_.Remove(-1);
+}
+
+void SoundFade::TakeChannelsOf(const FrameContent& outgoing) {
+    Z_AUD_PROPS format = outgoingAudio_.Format();
+    if (format.nChannels <= 0 || format.nChannels >= outgoing.props.audProps.nChannels) return;
+    format.nChannels = outgoing.props.audProps.nChannels;
+    format.nTrackSplitBits = outgoing.props.audProps.nTrackSplitBits;
+    outgoingAudio_.SetFormat(&format);
+}
+
 void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) {
     ahead_ = heard;
     outgoingFrame_ = PlayedDuration(frame);
@@ -94,12 +114,8 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) 
         silentAhead_ += PlayedDuration(frame);
         return;
     }
-    Z_AUD_PROPS format = outgoingAudio_.Format();
-    if (format.nChannels > 0 && format.nChannels < frame.props.audProps.nChannels) {
-        format.nChannels = frame.props.audProps.nChannels;
-        format.nTrackSplitBits = frame.props.audProps.nTrackSplitBits;
-        outgoingAudio_.SetFormat(&format);
-    }
+    TakeChannelsOf(frame);
+    const Z_AUD_PROPS format = outgoingAudio_.Format();
     // From here on the output changes the sample rate, which holds sound back. Without more of it there would be a gap.
     const int32_t mixRate = format.nSamplesPerSec, outputRate = output_.sampleRate;
     if (!std::exchange(hasOutgoing_, true) && mixRate > 0 && outputRate > 0 && mixRate != outputRate &&

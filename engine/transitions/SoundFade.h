@@ -28,6 +28,10 @@ public:
     void UseFormatOf(const FrameContent& incoming, const Output& output);
     // The outgoing side was already on air for so long, in 100 ns, with sound that was made up. Before it puts any.
     void SkipOutgoing(int64_t duration) { skipped_ = duration; }
+    // The same: this was heard last. Where the output has changed its sample rate, and won't change that of the mix,
+    // its end is still to come, and the mix begins with it.
+    void GoOnFrom(const FrameContent& last);
+    bool BringsRest() const { return bringsRest_; }
     // What an outgoing frame lets hear.
     struct Heard {
         double volume = 1;        // of all together: less once the sound of an object that is back has stopped there
@@ -69,6 +73,7 @@ private:
     bool IsStillOutgoing() const { return (returned_ & ~mixed_.silent) && incomingVolume_ > 0 && !hasIncoming_; }
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
     bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
+    void TakeChannelsOf(const FrameContent& outgoing);
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
     void PutIncoming(const FrameContent& frame, bool outgoingEnded);
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
@@ -81,7 +86,8 @@ private:
     int64_t lead_ = 0;        // the outgoing sound plays so long alone before the incoming one begins
     int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
     SoundEnd outgoingEnd_, incomingEnd_;
-    int64_t skipped_ = 0;          // of the outgoing sound that is still to come
+    int64_t skipped_ = 0;    // of the outgoing sound that is still to come
+    bool bringsRest_ = false;
     bool hasEnded_ = false;        // the outgoing sound, which was faded out
     bool incomingEnds_ = false;    // with the next frame
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with

@@ -15,8 +15,10 @@
 
 namespace nolvaret {
 
-// Side data of the first mixed frame. That is marked as a break, yet its sound goes on from the frame before it.
+// Side data of the first mixed frame. That is marked as a break, yet its sound goes on from the frame before it. With
+// kBringsRest it begins with the end of that sound, which a change of the sample rate has held back.
 inline constexpr std::string_view kBeginsTransition = "transition.begins";
+inline constexpr int64_t kBringsRest = 2;
 
 // A list has one item on air, so one transition at most. Its outgoing object stays connected to the list, which hands
 // its frames to the slot, until the transition ends: then it is disconnected, and closed if it was detached.

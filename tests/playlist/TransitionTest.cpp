@@ -1,6 +1,8 @@
 // Transitions as a client sees and hears them. The films are plain grey, with one constant sample value.
 #include <atomic>
+#include <cmath>
 #include <latch>
+#include <numbers>
 #include <thread>
 
 #include "tests/decoder/StreamServer.h"
@@ -381,8 +383,8 @@ TEST(Transition, AToneFadesWithoutAClick) {
     struct Film {
         int rate, divisor, sampleRate;
     };
-    constexpr Film k48{25, 1, 48000}, k44{25, 1, 44100}, k96{25, 1, 96000}, kNtsc{30000, 1001, 48000};
-    auto make = [](const Film& film, const char* sample) {
+    constexpr Film k48{25, 1, 48000}, k44{25, 1, 44100}, k96{25, 1, 96000}, k8{25, 1, 8000}, kNtsc{30000, 1001, 48000};
+    auto make = [](const Film& film, const std::string& sample) {
         return MakeClip({.name = "tone.mkv",
                          .frames = 40,
                          .rate = film.rate,
@@ -392,11 +394,12 @@ TEST(Transition, AToneFadesWithoutAClick) {
                          .video = "-c:v ffv1",
                          .sampleRate = film.sampleRate,
                          .channels = 1,
-                         .sound = std::string("-af 'aeval=") + sample + "' -c:a pcm_s16le"});
+                         .sound = "-af 'aeval=" + sample + "' -c:a pcm_s16le"});
     };
     const struct {
         Film from, to, list;
         const char* range = "out=0.4";
+        int tone = 1000;
     } cases[] = {{k48, k44, k48},
                  {k44, k44, k48},
                  {k44, k48, k48},
@@ -404,7 +407,8 @@ TEST(Transition, AToneFadesWithoutAClick) {
                  {k96, k44, k48},
                  {k48, kNtsc, kNtsc, "out=0.52"},    // and these end between two frames of the list
                  {k44, k48, kNtsc, "out=0.52"},
-                 {kNtsc, k48, k48, "out=0.467"}};
+                 {kNtsc, k48, k48, "out=0.467"},
+                 {k8, k48, k48, "out=0.4", 3000}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
@@ -414,13 +418,14 @@ TEST(Transition, AToneFadesWithoutAClick) {
         const Z_AUD_PROPS audio{1, c.list.sampleRate, 16, 0};
         list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
         list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
-        list.Add(make(c.from, "0.4*sin(2*PI*1000*t)"), c.range);
+        list.Add(make(c.from, "0.4*sin(2*PI*t*" + std::to_string(c.tone) + ")"), c.range);
         list.AddFading(make(c.to, "0"));
         list.PlayToEnd();
         std::vector<Shown> frames = list.From(-2);
         ASSERT_GT(frames.size(), 30u);
         frames.erase(frames.begin(), frames.begin() + 2);
-        EXPECT_LE(LargestStep(frames), 1900);    // the tone alone has 1711
+        const double ofTone = 0.8 * 32768 * std::sin(std::numbers::pi * c.tone / c.list.sampleRate);
+        EXPECT_LE(LargestStep(frames), 1.1 * ofTone);
     }
 }
 
