@@ -34,7 +34,8 @@ Kind KindOf(const std::string& xmlOrPath) {
     const size_t first = xmlOrPath.find_first_not_of(" \t\r\n");
     if (first != std::string::npos && xmlOrPath[first] == '<') return Kind::Text;
     struct stat info;
-    if (stat(xmlOrPath.c_str(), &info) != 0) return Kind::Text;
+    // A file whose disk fails is there all the same: reading it tells why it can't be read.
+    if (stat(xmlOrPath.c_str(), &info) != 0) return ResultOfErrno(errno) == Z_E_NO_ENTRY ? Kind::Text : Kind::File;
     return S_ISDIR(info.st_mode) ? Kind::Folder : Kind::File;
 }
 

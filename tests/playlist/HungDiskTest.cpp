@@ -32,6 +32,12 @@ void WaitForDisk(std::string_view path) {
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
+bool Fails(std::string_view path) {
+    if (!path.starts_with("/failing/")) return false;
+    errno = EIO;
+    return true;
+}
+
 // A closed film that is another one when it opens again.
 struct ExchangedFilm {
     explicit ExchangedFilm(const std::string& name = "exchanged.ts") : path(MakeFile(name, "")) {}
@@ -54,10 +60,12 @@ struct HealthyDisk {
 // The system's, for this whole program.
 extern "C" __attribute__((visibility("default"))) int stat(const char* path, struct stat* about) noexcept {
     WaitForDisk(path);
+    if (Fails(path)) return -1;
     return static_cast<int>(syscall(SYS_newfstatat, AT_FDCWD, path, about, 0));
 }
 extern "C" __attribute__((visibility("default"))) int open(const char* path, int flags, ...) {
     WaitForDisk(path);
+    if (Fails(path)) return -1;
     va_list more;
     va_start(more, flags);
     const mode_t rights = (flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, mode_t) : 0;
@@ -95,6 +103,12 @@ TEST(HungDisk, TellsNothingOfAFileWhoseNameMustDo) {
     hangs.notify_all();
     EXPECT_FALSE(type);
     EXPECT_THAT(titles, testing::ElementsAre("img::path", "text"));
+}
+
+TEST(HungDisk, ThatFailsIsToldToWhoeverLoadsAList) {
+    TestList list;
+    const HRESULT failed = HRESULT_FROM_WIN32(1117);
+    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"/failing/day.xml", nullptr), failed);
 }
 
 // Nobody answers on port 9.
