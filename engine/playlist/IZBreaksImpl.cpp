@@ -178,7 +178,8 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
         if (!item) continue;
         bool hasPosition = false;
         const double time = GetNodeAttribute(element, "break_pos", 0.0, &hasPosition);
-        item->StartTime().Set(eZST_Off);
+        // A time that was written by hand as that of an item counts too.
+        if (hasPosition || item->StartTime().Get().type != eZST_Specified) item->StartTime().Set(eZST_Off);
         if (!hasPosition && XMLParse::NodeAttributeExists(element, "break_time") &&
             (!item->StartTime().Load(element, "break_time") || item->StartTime().Get().type != eZST_Specified)) {
             loading.hasUnknownTime = true;

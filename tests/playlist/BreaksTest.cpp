@@ -181,15 +181,19 @@ TEST(Breaks, OneTakesNoneOfItsOwn) {
 }
 
 TEST(Breaks, OneWithAClockTimeTakesNoPlayTime) {
-    OnePass list;
-    const ComPtr<IZItem> item = list.Add("<file path='" + LongFilm() + "' out='1'><breaks><file path='" + LongFilm() +
-                                         "' out='2' break_time='12:30:00'/><nonsense/></breaks></file>");
-    int32_t count = 0;
-    item.As<IZBreaks>()->BreaksGetCount(&count, nullptr);
-    EXPECT_EQ(count, 1);
-    EXPECT_NEAR(list.Duration(), 1, 1e-6);
-    EXPECT_THAT(Save(list), testing::AllOf(testing::HasSubstr("break_time='12:30:00'"),
-                                           testing::Not(testing::HasSubstr("break_pos"))));
+    for (const std::string attribute : {"break_time", "start_time"}) {    // a document by hand may have either
+        SCOPED_TRACE(attribute);
+        OnePass list;
+        const ComPtr<IZItem> item =
+            list.Add("<file path='" + LongFilm() + "' out='1'><breaks><file path='" + LongFilm() + "' out='2' " +
+                     attribute + "='12:30:00'/><nonsense/></breaks></file>");
+        int32_t count = 0;
+        item.As<IZBreaks>()->BreaksGetCount(&count, nullptr);
+        EXPECT_EQ(count, 1);
+        EXPECT_NEAR(list.Duration(), 1, 1e-6);
+        EXPECT_THAT(Save(list), testing::AllOf(testing::HasSubstr("break_time='12:30:00'"),
+                                               testing::Not(testing::HasSubstr("break_pos"))));
+    }
 }
 
 TEST(Breaks, ACommandDoesntKeepWhatHoldsIt) {
