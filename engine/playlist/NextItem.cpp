@@ -424,6 +424,14 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     return S_OK;
 }
 
+void NextItem::StandOnClosed(const Item& item) {
+    const Item previous = list_.items.Current();
+    const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(item, -1);
+    list_.breaks.MoveTo(item, point);
+    SwitchTo(item, {}, {point, nullptr});
+    if (item != previous) SettleNext(previous);
+}
+
 bool NextItem::IsCurrentAlready(const Item& target) const {
     const Item current = list_.items.Current();
     if (!current || target->IsEmptyPlaylistItem()) return false;

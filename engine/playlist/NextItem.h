@@ -55,6 +55,7 @@ public:
 
         double Start() const { return seconds.value_or(-1); }
     };
+    void StandOnClosed(const ItemList::Item& item);    // the list has stopped, and opens it only when it starts
     // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
     // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);

@@ -564,16 +564,39 @@ void PlayControl::PassEndUp() {
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (MustRewind()) GoToBeginning();
+    if (!MustRewind()) return;
+    const Item first = list_.position.FindBeginning();
+    const bool isClosed =
+        first && list_.starter.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
+    if (!isClosed) {
+        GoToBeginning();
+        return;
+    }
+    // This step would hold up the background's frames until it is open, so the next start opens it.
+    list_.items.SetLoopCount(0);
+    list_.next.StandOnClosed(first);
+    first->Record()->opening.Restart();
+    if (first->Record()->opening.Get().isUnderWay) return;    // that start sends it to its beginning, too
+    if (const NestedList nested(first); nested) {
+        ApiHold api(nested->locks, "RewindAfterEnd");
+        if (api) nested->play.RewindAfterEnd();
+    } else {
+        first->Record()->cue.MarkMoved();
+        first->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(first));
+    }
+    MarkRewound();
 }
 
 HRESULT PlayControl::GoToBeginning() {
     const HRESULT hr = list_.position.GoToBeginning();
-    if (FAILED(hr) || list_.IsPlaying()) return hr;
+    if (SUCCEEDED(hr) && !list_.IsPlaying()) MarkRewound();
+    return hr;
+}
+
+void PlayControl::MarkRewound() {
     rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
     if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
     end_ = End::Rewound;
-    return hr;
 }
 
 // What has rewound does so once more when its rate turns round, unless it has been moved since.

@@ -159,6 +159,7 @@ private:
     void GoBackBeforeHalt(const ItemList::Item& current);
     bool StandsAtBeginning() const;
     void RewindAfterEnd();
+    void MarkRewound();
     void ReturnToMissed();
     bool HasOthersThatPlay(const ItemList::Item& item) const;
     void StayStopped();

@@ -11,4 +11,10 @@ struct Impatience {
     const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
 };
 
+// And here never, so that a step that opens one doesn't end before that is open.
+struct Patience {
+    ~Patience() { CCoZFile::usualOpening = before; }
+    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::hours(1));
+};
+
 }    // namespace nolvaret

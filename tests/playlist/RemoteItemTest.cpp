@@ -6,8 +6,10 @@
 #include <set>
 
 #include "tests/decoder/StreamServer.h"
+#include "tests/playlist/Impatience.h"
 #include "tests/playlist/LateFeed.h"
 #include "tests/playlist/PictureRuns.h"
+#include "tests/server/Processes.h"
 
 using namespace nolvaret;
 
@@ -638,6 +640,35 @@ TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
     };
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-[0-9]+ 3[0-9]+-3[0-9]+ 100-119"));
     EXPECT_EQ(seek.get(), S_OK);
+}
+
+// Its sender has hung up, does so once more at the next call, and keeps the one behind that waiting.
+TEST(RemoteItem, HoldsUpNoBackgroundWhenItsListRewinds) {
+    const Patience patience;
+    std::latch isOver{1};
+    std::atomic<int> callsBehindEnd{-1};
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})));
+    sender.seconds = 2;    // as the signal itself
+    sender.forLaterCallers = "no signal";
+    sender.atHalf = [&] {
+        if (callsBehindEnd >= 0 && ++callsBehindEnd > 1) isOver.wait();
+    };
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(sender.Url(), "out=20");
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "EOL") callsBehindEnd = 0;
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    WaitUntil([&] {
+        double place = 1;
+        return callsBehindEnd > 1 || (list.file->FilePosGet(&place) == S_OK && place == 0);
+    });
+    list.record.WaitForFrames(list.record.Frames().size() + 20);
+    isOver.count_down();
 }
 
 TEST(RemoteItem, CantPlayItsOwnList) {
