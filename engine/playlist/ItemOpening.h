@@ -36,8 +36,10 @@ public:
         bool HasFailed() const { return hasFailed && (isUnderWay || KillsServers() || !IsOver(2 * Rest())); }
         // A client's call doesn't try it again at once. What has timed out lies on a disk that doesn't answer.
         bool HasJustFailed() const {
-            const Clock::duration counts = std::chrono::seconds(result == Z_E_TIMEOUT ? 15 : 1);
-            return WasTried() && !isUnderWay && !IsOver(counts) && EndedInVain();
+            return WasTried() && (HasJustHung() || (EndedInVain() && !isUnderWay && !IsOver(std::chrono::seconds(1))));
+        }
+        bool HasJustHung() const {    // whether or not it has had its turn since
+            return result == Z_E_TIMEOUT && EndedInVain() && !isUnderWay && !IsOver(std::chrono::seconds(15));
         }
         // The last try was refused at once, and had begun before this time. The film may have come by then, or its disk
         // be back.

@@ -151,7 +151,9 @@ Item PlayControl::FindNextStart() const {
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
         if (MustRewind()) return list_.position.FindBeginning();
-        if (const Item missed = missed_.Get(); list_.items.IndexOf(missed) >= 0) return missed;
+        const Item missed = missed_.Get();
+        const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
+        if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
     return WaitsBehindCurrent() ? list_.next.FindFollowing(list_.items.Current()) : list_.position.FindFirst();
 }

@@ -111,6 +111,21 @@ TEST(HungDisk, ThatFailsIsToldToWhoeverLoadsAList) {
     EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"/failing/day.xml", nullptr), failed);
 }
 
+TEST(HungDisk, HoldsUpNoStartOnceItHasHeldUpThePositionBefore) {
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=0.2");
+    const ComPtr<IZItem> hung = list.Add("/hung/photo.png", "open_file.max_wait=300");
+    list.Add(MakeClip({.frames = 5}));
+    hangs = true;
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    EXPECT_EQ(list.Index(), 2);
+    hung.As<IZProps>()->PropsSet(u"file::open_file.max_wait", u"3600000");
+    EXPECT_EQ(list.Play(), "0-4");
+    hangs = false;
+    hangs.notify_all();
+}
+
 // Nobody answers on port 9.
 TEST(HungDisk, HoldsUpNoRemovalThatLeavesAFeedInFrontOfIt) {
     const EndlessOpening film;
