@@ -344,6 +344,10 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
     const int64_t duration = item->GetItemPlayDuration();
     if (from == From::Start) {
         const bool isForward = item->RateIn(list_.Rate()) > 0;
+        if (!isForward && !ListLocks::IsInAnyStep()) {
+            nested->position.LearnEnd();
+            item->UpdateRange();    // that list tells us only when its locks are free
+        }
         if (!plays && isForward && StandsAtStart(item)) item->Record()->cue.MarkAtStart(item->Record()->cue.Changes());
         item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
         if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is

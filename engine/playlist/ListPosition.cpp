@@ -150,6 +150,17 @@ void ListPosition::LearnLengthsToMarks(double in, double out) {
     if (in > 0 || out < 0) LearnLengthsTo(out < 0 ? INT64_MAX : ToRefTime(in));
 }
 
+void ListPosition::LearnEnd() {
+    const double out = ReadOption(list_.owner.Tree(), list_options::kOut);
+    if (out != 0) return LearnLengthsTo(out < 0 ? INT64_MAX : ToRefTime(out));
+    int32_t last = -1;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "LearnEnd");
+        if (hold) last = list_.items.IndexOf(FindItemAt(INT64_MAX).item);
+    }
+    if (last >= 0) list_.starter.LearnLength(&last, INT64_MAX, true);
+}
+
 // What is to be skipped plays only while it is on air already.
 ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
     if (!wanted.item || (list_.IsPlaying() && wanted.item == list_.items.Current())) return wanted;

@@ -38,6 +38,7 @@ public:
     void LearnLengthsTo(int64_t listTime, bool waits = true);
     void LearnLengthsToMarks();    // an out point that counts from the end needs them all
     void LearnLengthsToMarks(double in, double out);
+    void LearnEnd();    // no more than tells where the list begins backwards: one film may lie on a disk that hangs
 
     // ---- Inside a step ----
 

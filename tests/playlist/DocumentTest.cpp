@@ -372,6 +372,22 @@ TEST(PlaylistDocument, BeginsAtItsInPoint) {
     }
 }
 
+// Its films are opened only when its turn comes near.
+TEST(PlaylistDocument, NestedListsBeginAtTheirEndBackwards) {
+    const std::string film = MakeClip({.frames = 50}), other = MakeClip({.frames = 50, .firstNumber = 100});
+    const std::string first = "<file path='" + film + "' out='0.2'/>", last = "<file path='" + other + "'/>";
+    for (const auto& [marks, runs] :
+         {std::pair("", "49-0 149-100 4-0 4-0 4-0"), {"out='1'", "49-0 119-100 4-0 4-0 4-0"}}) {
+        SCOPED_TRACE(marks);
+        OnePass list;
+        const std::string nested = "<playlist " + std::string(marks) + ">" + first + last + "</playlist>";
+        ASSERT_EQ(Load(list, "<list>" + first + first + nested + "<file path='" + film + "'/></list>"), S_OK);
+        list.file->FileRateSet(-1);
+        list.file->FilePosSet(-1, 0);
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 // So it ends behind its first film, though that is shorter than what is left out at the end.
 TEST(PlaylistDocument, AnOutPointBelowZeroCountsBackFromItsEnd) {
     const std::string film = MakeClip({.frames = 50}), other = MakeClip({.frames = 50, .firstNumber = 100});
@@ -383,12 +399,15 @@ TEST(PlaylistDocument, AnOutPointBelowZeroCountsBackFromItsEnd) {
         const char* runs;
     } cases[] = {{"by itself", false, 1, "5-9 100-119"},
                  {"by itself, backwards", false, -1, "119-100 9-5"},
-                 {"as a nested list", true, 1, "5-9 100-119 0-49"},
-                 {"as a nested list, backwards", true, -1, "49-0 119-100 9-5"}};
+                 {"as a nested list", true, 1, "0-4 0-9 100-119 0-49"},
+                 {"as a nested list, backwards", true, -1, "49-0 119-100 9-0 4-0"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         OnePass list;
-        const std::string nested = "<playlist in='0.2' out='-1.2'>" + films + "</playlist><file path='" + film + "'/>";
+        // Nothing opens the nested list before its turn comes near.
+        const std::string first = "<file path='" + film + "' out='0.2'/>";
+        const std::string nested =
+            first + first + "<playlist in='0.2' out='-1.2'>" + films + "</playlist><file path='" + film + "'/>";
         ASSERT_EQ(Load(list, "<list>" + (c.isNested ? nested : films) + "</list>"), S_OK);
         if (!c.isNested) list.file->FileInOutSet(0.2, -1.2);
         list.file->FileRateSet(c.rate);
