@@ -73,7 +73,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         if (IsBroken(other)) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass, in good time
         const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
         const bool hasHungUp = waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
-        const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextTry_;
+        const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextFilmTry_;
         if (!(isBroken || isStuck || hasNews || hasHungUp || isLacking) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
@@ -189,8 +189,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     std::optional<double> place =
         wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
-    const bool isLacking = !successor, isRed = isLacking || !place;
-    if (isRed) {
+    const bool isLacking = !successor;
+    if (isLacking || !place) {
         Fire("update-failed");
         place = position;
         successor = OpenRed();
@@ -201,7 +201,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     }
     ChangeOver(*hosted, successor.Get(), *place - position);
     standIn_ = isLacking ? successor.As<IZLink_I>() : nullptr;
-    nextTry_ = Clock::now() + kTryFilmAgain;
+    nextFilmTry_ = Clock::now() + kTryFilmAgain;
     return true;
 }
 
@@ -213,7 +213,7 @@ bool CCoZFile::WatchDog::StandsIn(const ComPtr<IZPacker_I>& reader) {
 
 void CCoZFile::WatchDog::TryFilmAgain() {
     file_.OpenAnew();
-    nextTry_ = Clock::now() + kTryFilmAgain;
+    nextFilmTry_ = Clock::now() + kTryFilmAgain;
 }
 
 // The file has opened before, so a server that dies in the opening may have had reasons of its own.

@@ -67,8 +67,8 @@ private:
     int64_t lockWait_ = 0;          // ms
     ComPtr<IZLink_I> reported_;     // the last that was found broken
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
-    ComPtr<IZLink_I> standIn_;
-    Clock::time_point nextTry_{};
+    ComPtr<IZLink_I> standIn_;      // see StandsIn
+    Clock::time_point nextTry_{}, nextFilmTry_{};
     std::string target_;
     ReopenPlaces places_;    // in that target
 

@@ -54,8 +54,7 @@ std::string MediaOf(const XMLNodePtr& element) {
     if (!element->IsNamed("playlist")) return GetNodeAttribute(element, "path", "");
     std::string media;
     for (const XMLNodePtr& child : element->GetChildren())
-        if (child->FindNameInList({"file", "live", "playlist", "command"}) >= 0)
-            media += child->GetName() + '(' + MediaOf(child) + ')';
+        if (IsItemElement(child)) media += child->GetName() + '(' + MediaOf(child) + ')';
     return media;
 }
 
@@ -180,6 +179,10 @@ bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
 }
 
 }    // namespace
+
+bool IsItemElement(const XMLNodePtr& element) {
+    return element->FindNameInList({"file", "live", "playlist", "command"}) >= 0;
+}
 
 ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name) {
     PropertyTree options;

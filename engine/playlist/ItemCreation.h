@@ -42,6 +42,9 @@ bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* containe
 // E_INVALIDARG: the container would come to hold itself.
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item);
 
+// Of a document: an entry of a list.
+bool IsItemElement(const XMLParse::XMLNodePtr& element);
+
 // The items of one document that have the same "ref_id" play one object.
 struct SharedObject {
     ComPtr<IZObject> object;

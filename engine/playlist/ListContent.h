@@ -23,8 +23,8 @@ public:
     // Before that, unless they come to what is there.
     HRESULT ClearList();
     // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last
-    // item that came in. Fails only when a lock is given up, or with E_ABORT when
-    // another content takes this one's place meanwhile. S_FALSE: a start time can't be read, and doesn't count.
+    // item that came in. Fails only when a lock is given up, or with E_ABORT when another content takes this
+    // one's place meanwhile. S_FALSE: a start time can't be read, and doesn't count.
     HRESULT PutIntoList(int32_t* index = nullptr, ItemList::Item* last = nullptr);
 
 private:

@@ -74,7 +74,7 @@ std::chrono::milliseconds LimitOfOpening(const ItemOrder& order) {
 // Counts the objects from 1, so that the same list gives the same document. A nested list has done so for its own.
 void Renumber(const XMLNodePtr& parent, std::map<int32_t, int32_t>* numbers) {
     for (const XMLNodePtr& element : parent ? parent->GetChildren() : std::vector<XMLNodePtr>()) {
-        if (element->FindNameInList({"file", "live", "playlist", "command"}) < 0) continue;
+        if (!IsItemElement(element)) continue;
         if (const int32_t id = GetNodeAttribute(element, "ref_id", 0))
             SetNodeAttribute(element, "ref_id", numbers->try_emplace(id, numbers->size() + 1).first->second);
         Renumber(XMLParse::GetNode(element, "breaks"), numbers);

@@ -3,8 +3,15 @@
 #include "fileobject/PlayPhase.h"
 
 namespace nolvaret {
-
 namespace {
+
+// As the item's object counts, once that has the phase; else 0.
+uint64_t StretchIn(ePlayPhase wanted, const ComPtr<CCoZItem>& item) {
+    ePlayPhase phase = ePP_Closed;
+    uint64_t stretch = 0;
+    const auto player = item->InnerObject().As<IZPlayPhase_I>();
+    return player && player->PlayPhaseGet_I(&phase, &stretch) == S_OK && phase == wanted ? stretch : 0;
+}
 
 bool PlaysBackwards(const ComPtr<CCoZItem>& item) {
     double rate = 1;
@@ -16,10 +23,7 @@ bool PlaysBackwards(const ComPtr<CCoZItem>& item) {
 Stretch::Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() : nullptr) {
     if (!record_) return;
     seeks_ = record_->seeks;
-    ePlayPhase phase = ePP_Closed;
-    const auto player = item->InnerObject().As<IZPlayPhase_I>();
-    if (player) player->PlayPhaseGet_I(&phase, &ended_);
-    if (phase != ePP_Ended) ended_ = 0;
+    ended_ = StretchIn(ePP_Ended, item);
     isBackwards_ = ended_ && PlaysBackwards(item);
 }
 
@@ -30,10 +34,8 @@ bool Stretch::IsOver() const {
     if (items.empty()) return wasSeeked;
     const ComPtr<CCoZItem> item = CCoZItem::Of(items.front().Get());
     if (wasSeeked) return item->Phase() != ePP_Ended;
-    ePlayPhase phase = ePP_Closed;
-    uint64_t now = ended_;
-    if (const auto player = item->InnerObject().As<IZPlayPhase_I>()) player->PlayPhaseGet_I(&phase, &now);
-    return phase == ePP_Running && now != ended_ && PlaysBackwards(item) == isBackwards_;
+    const uint64_t now = StretchIn(ePP_Running, item);
+    return now != 0 && now != ended_ && PlaysBackwards(item) == isBackwards_;
 }
 
 }    // namespace nolvaret
