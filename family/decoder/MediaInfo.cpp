@@ -64,6 +64,22 @@ int64_t MissingDelay(const AVFormatContext& file, const AVCodecParameters& codec
     return writer < kFirstRight ? av_rescale(codec.initial_padding, kSecond, 48000) : 0;
 }
 
+// An encoder that reorders pictures gives none for the first ones that it gets, and some programs write empty packets
+// then. Later ones stand for pictures that were dropped.
+std::vector<int64_t> FindEmpty(const AVFormatContext& file, AVStream& source) {
+    constexpr size_t kMostInRow = 3;    // reordered pictures
+    std::vector<int64_t> empty;
+    if (std::strcmp(file.iformat->name, "avi") != 0 || source.codecpar->video_delay == 0) return empty;
+    int64_t number = 0;    // FFmpeg's index counts the empty ones, and leaves them out
+    for (int i = 0; i < avformat_index_get_entries_count(&source); ++i, ++number)
+        for (; number < avformat_index_get_entry(&source, i)->timestamp; ++number) {
+            const int64_t time = FromStreamTime(number, source.time_base);
+            if (time >= kSecond || empty.size() == kMostInRow) return empty;
+            empty.push_back(time);
+        }
+    return empty;
+}
+
 MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     MediaStream stream;
     stream.index = source.index;
@@ -73,7 +89,9 @@ MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     stream.timeBase = source.time_base;
     stream.rate = ToStandardRate(av_guess_frame_rate(&file, &source, nullptr));
     stream.pixelAspect = av_guess_sample_aspect_ratio(&file, &source, nullptr);
-    stream.duration = std::max<int64_t>(0, FromStreamTime(source.duration, source.time_base));
+    stream.emptyAt = FindEmpty(file, source);
+    const int64_t end = FromStreamTime(source.duration, source.time_base);
+    stream.duration = std::max<int64_t>(0, end - stream.DelayAt(end));
     const AVIndexEntry* first = avformat_index_get_entry(&source, 0);
     stream.firstPacket = FromStreamTime(first ? first->timestamp : source.start_time, source.time_base);
     stream.lateBy = MissingDelay(file, *source.codecpar);

@@ -19,7 +19,8 @@ struct MediaStream {
     int64_t duration = 0;    // 100 ns; 0 unknown
     // When it is decoded, 100 ns in the file's own time. What the decoder drops of it lies before the stream's start.
     int64_t firstPacket = kNoTime;
-    int64_t lateBy = 0;    // so much later than its times say it is heard
+    int64_t lateBy = 0;              // so much later than its times say it is heard
+    std::vector<int64_t> emptyAt;    // in an AVI: from each of them on its pictures are one more too late
     std::string language;
     PacketPtr cover;    // of a stream that is only a picture beside the sound
 
@@ -27,6 +28,10 @@ struct MediaStream {
     bool IsCounted() const { return firstPacket == kNoTime && duration == 0; }
     // Of one picture, 100 ns; 0 when the rate is unknown.
     int64_t FrameDuration() const { return rate.num > 0 ? av_rescale(kSecond, rate.den, rate.num) : 0; }
+    // How much too late a picture is whose time the file gives like this.
+    int64_t DelayAt(int64_t time) const {
+        return std::ranges::count_if(emptyAt, [=](int64_t empty) { return empty <= time; }) * FrameDuration();
+    }
 };
 
 // Neighbouring mono streams, as broadcast files have them, are one track.

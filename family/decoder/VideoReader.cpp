@@ -93,7 +93,8 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
         int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp,
                                       info_->streams[streamIndex_].timeBase);
         // Else the guess is when the packet was decoded that has brought the picture out.
-        if (time != kNoTime && !tellsShown_) time -= codec_->has_b_frames * frameDuration_;
+        if (time != kNoTime && !tellsShown_)
+            time -= codec_->has_b_frames * frameDuration_ + info_->streams[streamIndex_].DelayAt(time);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         if (givenUpTo_ != kNoTime && time <= givenUpTo_) continue;

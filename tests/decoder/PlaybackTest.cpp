@@ -46,6 +46,10 @@ const Clip kFormats[] = {
     {.name = "later.mp4", .more = "-output_ts_offset 5"},
     {.name = "xvid.avi", .video = "-c:v mpeg4 -g 100 -q:v 2", .sound = "-c:a pcm_s16le"},
     {.name = "reordered.avi", .video = "-c:v mpeg4 -g 50 -bf 2 -q:v 2", .sound = "-c:a pcm_s16le"},
+    // Its encoder was behind by one picture, and soon by another one.
+    {.name = "behind.avi",
+     .video = "-c:v mpeg4 -g 50 -bf 2 -q:v 2 -bsf:v 'setts=ts=TS+gt(N\\,0)+gt(N\\,2)'",
+     .sound = "-c:a pcm_s16le"},
     {.name = "h264.avi",
      .video = "-c:v libx264 -preset ultrafast -g 50 -bf 3 -pix_fmt yuv420p",
      .sound = "-c:a pcm_s16le"},
