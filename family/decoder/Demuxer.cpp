@@ -273,9 +273,10 @@ void Demuxer::Select(const std::vector<int>& streamIndexes) {
     const bool isReadAlready = queues_[main].isWanted;
     for (Queue& queue : queues_) queue.isWanted = false;
     for (int streamIndex : streamIndexes) queues_[streamIndex].isWanted = true;
-    for (size_t i = 0; i < queues_.size(); ++i)
-        while (!queues_[i].isWanted && !IsKept(i) && !queues_[i].packets.empty()) GiveOut(queues_[i]);
-    if (std::exchange(main_, main) == main || isReadAlready) return;
+    const int before = std::exchange(main_, main);
+    DropUnneeded();
+    if (before == main || isReadAlready) return;
+    while (IsVideo(main) && !queues_[main].packets.empty()) GiveOut(queues_[main]);    // else it would have a hole
     isSearching_ = true;
     seek_ = SeekTo{kNoTime, 0};    // no jump: on to the next key frame
     Command();
@@ -629,22 +630,44 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     bytes_ += packet->size;
     queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex), isTorn});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
-    const Queue& main = queues_[main_];
-    const int64_t ahead = info_->streams[main_].codec->codec_type == AVMEDIA_TYPE_VIDEO ? kMostInDecoder : 0;
-    while (!queue.isWanted && !main.packets.empty() && queue.packets.front().time + ahead < main.packets.front().time) {
-        bytes_ -= queue.packets.front().packet->size;
-        queue.packets.pop_front();
-        if (queue.packets.empty()) break;
-    }
     buffered_ = LengthAhead();
     if (isSearching_) return;
     queue.isStarving = false;    // else we would read on until its thread gets to run
     arrived_.notify_all();
 }
 
-// The sound of a feed, for when another track is chosen.
+bool Demuxer::IsVideo(size_t streamIndex) const {
+    return info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
+}
+
+// The sound of a feed and its other cameras, for when they are chosen.
 bool Demuxer::IsKept(size_t streamIndex) const {
-    return isNetwork_ && info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_AUDIO;
+    if (!isNetwork_) return false;
+    if (info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_AUDIO) return true;
+    const std::vector<int>& cameras = info_->Program(options_->program.Get()).pictures;
+    return std::ranges::find(cameras, static_cast<int>(streamIndex)) != cameras.end();
+}
+
+// Of what isn't wanted: it is kept from the time that plays on, and pictures from the key frame before.
+void Demuxer::DropUnneeded() {
+    const std::deque<MediaPacket>& main = queues_[main_].packets;
+    const int64_t from = main.empty() ? kNoTime : main.front().time - (IsVideo(main_) ? kMostInDecoder : 0);
+    const auto isKey = [](const MediaPacket& packet) { return packet.packet->flags & AV_PKT_FLAG_KEY; };
+    for (size_t i = 0; i < queues_.size(); ++i) {
+        Queue& queue = queues_[i];
+        std::deque<MediaPacket>& packets = queue.packets;
+        if (queue.isWanted || packets.empty()) continue;
+        auto first = packets.end();
+        if (IsKept(i)) first = std::ranges::find_if(packets, [=](auto& packet) { return packet.time >= from; });
+        if (IsKept(i) && IsVideo(i)) {
+            while (first != packets.begin() && (first == packets.end() || !isKey(*first))) --first;
+            first = std::find_if(first, packets.end(), isKey);
+        }
+        for (; packets.begin() != first; packets.pop_front()) {
+            bytes_ -= packets.front().packet->size;
+            queue.gaps -= packets.front().gap;
+        }
+    }
 }
 
 void Demuxer::Clear() {
@@ -939,6 +962,7 @@ MediaPacket Demuxer::GiveOut(Queue& queue) {
     queue.packets.pop_front();
     queue.gaps -= packet.gap;
     bytes_ -= packet.packet->size;
+    if (&queue == &queues_[main_]) DropUnneeded();
     buffered_ = LengthAhead();
     if (isFull_ && !IsFull()) wanted_.notify_all();
     return packet;

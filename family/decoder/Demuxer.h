@@ -171,7 +171,9 @@ private:
     MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
     bool LacksPictures() const REQUIRES(lock_);
     int64_t LengthAhead() const REQUIRES(lock_);
+    bool IsVideo(size_t streamIndex) const REQUIRES(lock_);
     bool IsKept(size_t streamIndex) const REQUIRES(lock_);
+    void DropUnneeded() REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
     bool IsLate(int64_t until) REQUIRES(lock_);

@@ -16,6 +16,8 @@ int ChoosePictures(const MediaProgram& program, const ReaderOptions& options) {
     return number < 0 || count == 0 ? -1 : program.pictures[std::min(number, count - 1)];
 }
 
+constexpr int kMostAtOnce = 8;    // pictures of another camera for each one that plays, which mustn't wait for them
+
 }    // namespace
 
 // ---- Opening ----
@@ -31,15 +33,16 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
 }
 
 HRESULT SpanReader::OpenAgain() {
-    if (ShowsChosenPictures()) {
+    if (GoesOn()) {
         latest_ = demuxer_.Info();
         program_ = &latest_->Program(options_->program.Get());
+        AwaitPictures(ChoosePictures(*program_, *options_));
         if (HRESULT hr = OpenSound(&SoundReader::OpenAgain); FAILED(hr)) return hr;
         sound_.SetOrigin(origin_);
         SelectStreams();
         return S_OK;
     }
-    const int64_t time = inPieces_ ? timeline_.PieceStart(piecesFrom_, piece_) : timeline_.NextStart();
+    const int64_t time = NextStart();
     const int64_t origin = origin_;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     timeline_.DropPictures();
@@ -49,12 +52,19 @@ HRESULT SpanReader::OpenAgain() {
     return S_OK;
 }
 
-// Those of a feed go on while only its sound changes: a new decoder would have to wait for their next key frame.
-bool SpanReader::ShowsChosenPictures() const {
-    if (!demuxer_.IsNetwork() || !hasOrigin_) return false;
-    const int chosen = ChoosePictures(demuxer_.Info()->Program(options_->program.Get()), *options_);
-    if (chosen < 0 || !video_) return chosen >= 0 && chosen == latePictures_;
-    return chosen == stream_ - info_->streams.data();
+// The streams of a feed's programme have one clock: those that play go on until others join in.
+bool SpanReader::GoesOn() const {
+    const MediaProgram& program = latest_->Program(options_->program.Get());
+    return demuxer_.IsNetwork() && hasOrigin_ && &program == program_ && ChoosePictures(program, *options_) >= 0;
+}
+
+void SpanReader::AwaitPictures(int streamIndex) {
+    const bool isShown = video_ && streamIndex == stream_ - info_->streams.data();
+    if (isShown) streamIndex = -1;
+    if (streamIndex == latePictures_) return;
+    lost_.reset();
+    back_ = {};
+    latePictures_ = streamIndex;
 }
 
 HRESULT SpanReader::OpenSound(OpenTracks open) {
@@ -168,15 +178,21 @@ void SpanReader::TakeLateStreams() {
     SelectStreams();
 }
 
+int64_t SpanReader::NextStart() const {
+    if (inPieces_) return timeline_.PieceStart(piecesFrom_, piece_);
+    return timeline_.Held() ? timeline_.Held()->start : timeline_.NextStart();
+}
+
 void SpanReader::TakeLatePictures() {
-    const int64_t piece = timeline_.PieceStart(piecesFrom_, piece_), next = origin_ + piece;
+    const int64_t piece = NextStart(), next = origin_ + piece;
     const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(latePictures_);
     if (!back_.picture && (first == kNoTime || first > next)) return;
     if (!lost_) {
         lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
         if (FAILED(lost_->Open(*options_))) return EndLatePictures();
     }
-    while (!back_.picture || back_.isTorn || (back_.time != kNoTime && back_.time < next - half)) {
+    for (int i = 0; !back_.picture || back_.isTorn || (back_.time != kNoTime && back_.time < next - half); ++i) {
+        if (i == kMostAtOnce) return;
         const ReadStatus status = lost_->Next(&back_, next);
         if (status == ReadStatus::End) return EndLatePictures();
         if (status != ReadStatus::Ok) return;    // its decoder needs more packets
@@ -189,6 +205,7 @@ void SpanReader::TakeLatePictures() {
         stream_ = &info_->streams[latePictures_];
         timeline_.Open(stream_, true);
     }
+    timeline_.DropPictures();
     timeline_.PutAt(std::move(back_.picture), piece);
     inPieces_ = false;
     video_ = std::move(lost_);
@@ -204,8 +221,11 @@ void SpanReader::EndLatePictures() {
 
 // Sound goes on alone: the last picture stands until others come.
 void SpanReader::LosePictures() {
-    latePictures_ = static_cast<int>(stream_ - info_->streams.data());
-    lost_ = std::move(video_);
+    std::unique_ptr<VideoReader> lost = std::move(video_);
+    if (latePictures_ < 0) {
+        latePictures_ = static_cast<int>(stream_ - info_->streams.data());
+        lost_ = std::move(lost);
+    }
     piecesFrom_ = timeline_.NextStart();
     LetLastStand();
     SelectStreams();

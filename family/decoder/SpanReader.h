@@ -48,7 +48,9 @@ private:
 
     HRESULT OpenStreams();
     HRESULT OpenSound(OpenTracks open);
-    bool ShowsChosenPictures() const;
+    bool GoesOn() const;
+    void AwaitPictures(int streamIndex);
+    int64_t NextStart() const;    // of the next span
     void TakeLateStreams();
     void TakeLatePictures();
     void EndLatePictures();

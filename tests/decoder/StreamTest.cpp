@@ -503,6 +503,12 @@ int ChannelsOf(const Taken& taken) {
     return props.audProps.nChannels;
 }
 
+int WidthOf(const Taken& taken) {
+    Z_AV_PROPS props{};
+    taken.frame->FrameAVPropsGet(&props);
+    return props.vidProps.nWidth;
+}
+
 // Its pictures go on, and what is heard has no gap.
 TEST(Stream, AnotherLanguageChangesOnlyItsSound) {
     const std::string film = ReadWholeFile(MakeClip({.name = "languages.ts",
@@ -532,23 +538,35 @@ TEST(Stream, AnotherLanguageChangesOnlyItsSound) {
     }
 }
 
-// And not with what it had sent when it was left.
-TEST(Stream, AnotherCameraComesWithWhatIsSentNow) {
+// Neither camera loses a picture, and the sound that they have in common has no gap.
+TEST(Stream, AnotherCameraGoesOnWhereTheFirstOneWas) {
     const std::string film = ReadWholeFile(MakeClip({.name = "cameras.ts",
                                                      .frames = 250,
-                                                     .video = "-c:v libx264 -preset ultrafast -g 10",
+                                                     .video = "-c:v libx264 -preset ultrafast -g 30 -s:v:1 640x384",
+                                                     .sound = "-c:a s302m -strict -2",
                                                      .more = "-map 0:v -map 0:v -map 1:a"}));
-    Server server(film);
-    Player player(server.Url(), "network.buffer_max=1");
-    ASSERT_EQ(player.opened, S_OK);
-    player.receiver->onFrame = [&, next = 0](const Taken& frame) mutable {
-        if (frame.number < 50 + 75 * next || next == 2) return S_OK;
-        player.props->PropsSet(u"video_track", next++ == 0 ? u"1" : u"0");
-        return S_OK;
-    };
-    const std::vector<Taken> frames = player.PlayToEnd();
-    for (size_t i = 1; i < frames.size(); ++i) EXPECT_GT(frames[i].number, frames[i - 1].number) << i;
-    EXPECT_EQ(frames.back().number, 249);
+    std::vector<int16_t> whole;
+    for (const bool chooses : {false, true}) {
+        Server server(film);
+        Player player(server.Url(), "network.buffer_max=1");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = player.receiver->keepsFrames = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (chooses && frame.number == 50) player.props->PropsSet(u"video_track", u"1");
+            if (chooses && frame.number == 150) player.props->PropsSet(u"video_track", u"0");
+            return S_OK;
+        };
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 250u);
+        for (int i = 0; i < 250; ++i) {
+            EXPECT_EQ(frames[i].number, i);
+            if (i < 50 || (i > 80 && i < 150) || i > 180) {
+                EXPECT_EQ(WidthOf(frames[i]), chooses && i > 80 && i < 150 ? 640 : 320) << i;
+            }
+        }
+        if (!chooses) whole = player.receiver->sound;
+        EXPECT_TRUE(player.receiver->sound == whole);
+    }
 }
 
 // An operator changes his mind before the first picture of his choice has come.
