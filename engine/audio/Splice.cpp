@@ -85,11 +85,17 @@ void SpliceSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
     ForEachPlane(buffer, [=](auto* plane) { SplicePlane(plane, from, to, fade); });
 }
 
+void DropSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
+    to = std::min(to, buffer.GetLengthSamples());
+    if (to <= from) return;
+    ForEachPlane(buffer, [=](auto* plane) { std::copy_backward(plane, plane + from, plane + to); });
+    buffer.Remove(to - from);
+}
+
 void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
     if (to <= from) return;
     SpliceSound(buffer, from, to);
-    ForEachPlane(buffer, [=](auto* plane) { std::copy_backward(plane, plane + from, plane + to); });
-    buffer.Remove(to - from);
+    DropSound(buffer, from, to);
 }
 
 bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {

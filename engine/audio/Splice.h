@@ -8,7 +8,10 @@ namespace nolvaret {
 // would have been.
 void SpliceSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 
-// The same for good: what lies between is removed.
+// What lies between is removed.
+void DropSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
+
+// The same without a click.
 void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 
 // The sound behind that place gets so many samples longer, and still ends as it did: more sound can follow. False: it

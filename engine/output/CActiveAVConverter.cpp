@@ -210,6 +210,10 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
 
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
         feeder->sound.SpliceNext(begins.value == kBringsRest);
+    if (const SideData heard = SideDataGet(frame, kHeardSound); heard && heard.value > 0) {
+        feeder->sound.SkipNext(static_cast<int32_t>(heard.value));
+        SideDataSet(frame, kHeardSound, 0);    // it may go on into another list
+    }
     WriteInputStatistics();
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.isHeld = IsPauseRepeat(input.time.eFFlags) || (!takenBack && owner_.IsPausing());

@@ -50,6 +50,11 @@ void ConverterSound::SpliceNext(bool bringsRest) {
     bringsRest_ = bringsRest;
 }
 
+void ConverterSound::SkipNext(int32_t heard) {
+    Hold hold(lock_);
+    heard_ = heard;
+}
+
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
     Hold hold(lock_);
     return feeder_.Next(format, duration);
@@ -124,10 +129,12 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         ahead_ = 0;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
+    const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    DropSound(buffer_, held, held + heard);
     end_ = end;
     const bool hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec);
-    hasNewSpeed_ = !begins && !(flags & eZFF_Live) && (hasNewSpeed_ || hasNewRate);
+    hasNewSpeed_ = !begins && heard == 0 && !(flags & eZFF_Live) && (hasNewSpeed_ || hasNewRate);
     if (begins || hasNewRate) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
     isLast_ = flags & eZFF_Last;
     WriteLengthStatistic(statistics);
@@ -257,7 +264,8 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
                 return;
             }
         }
-        const bool hasLength = isSteady || splicesInput_;    // a transition begins with a little more sound
+        const bool hasLength =
+            isSteady || splicesInput_ || heard_ > 0;    // a transition begins and ends with more sound
         PutSound(input, *output, 1, input.time.rtStartTime + std::llround(length), statistics);
         const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
         TakeSound(input.time, hasLength ? length : lasts, frame, output, statistics);

@@ -20,6 +20,8 @@ public:
     // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
     // bringsRest: it has the end of that too, which a change of the sample rate still holds back.
     void SpliceNext(bool bringsRest);
+    // The next frame's sound begins with some that was heard before: so many samples of the output, see kHeardSound.
+    void SkipNext(int32_t heard);
 
     // ---- Pictures are converted ----
 
@@ -71,6 +73,7 @@ private:
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
     bool bringsRest_ GUARDED_BY(lock_) = false;        // and see SpliceNext
+    int32_t heard_ GUARDED_BY(lock_) = 0;              // see SkipNext
     bool isSpliced_ GUARDED_BY(lock_) = false;         // the last input that began a stretch was
     bool isLast_ GUARDED_BY(lock_) = false;            // no input may follow the one before
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it

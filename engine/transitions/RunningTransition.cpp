@@ -138,7 +138,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
         }
     }
     outgoing_.isFrozen = isStalled_ = false;
-    sound_.PutOutgoing(content, mutesOutgoing_, heard);
+    sound_.PutOutgoing(content, mutesOutgoing_, heard, SideDataGet(frame, kHeardSound).value);
     outgoingEnd_ += PlayedDuration(content);
     isWanted_ = false;
     wake_.notify_all();

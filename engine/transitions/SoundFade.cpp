@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -10,13 +11,14 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "foundation/FrameFlags.h"
+#include "foundation/FrameRuntime.h"
 #include "foundation/RefTime.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr int64_t kMargin = 16 * kSecond / 48000;    // frames of one rate differ by a sample or two
-constexpr int32_t kSamplesHeldBack = 34;             // by a change of the sample rate
+constexpr int32_t kSamplesHeldBack = 32;             // of its input, by a change of the sample rate
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
 constexpr int64_t kUsualDuration = 333667;
 constexpr int32_t kNoSound = 4;    // bytes; as many or fewer are none
@@ -60,6 +62,7 @@ void SoundFade::UseFormatOf(const FrameContent& incoming, const Output& output) 
 Z_AUD_PROPS SoundFade::FormatFor(const Z_AUD_PROPS& side) const {
     const Z_AUD_PROPS& other = outgoingAudio_.Format();
     Z_AUD_PROPS format = side;
+    if (output_.sampleRate > 0) format.nSamplesPerSec = output_.sampleRate;
     if (other.nChannels > side.nChannels) {
         format.nChannels = other.nChannels;
         format.nTrackSplitBits = other.nTrackSplitBits;
@@ -107,7 +110,7 @@ void SoundFade::TakeChannelsOf(const FrameContent& outgoing) {
     outgoingAudio_.SetFormat(&format);
 }
 
-void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) {
+void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard, int64_t heardBefore) {
     ahead_ = heard;
     outgoingFrame_ = PlayedDuration(frame);
     if (!HasSound(frame)) {
@@ -115,14 +118,9 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard) 
         return;
     }
     TakeChannelsOf(frame);
-    const Z_AUD_PROPS format = outgoingAudio_.Format();
-    // From here on the output changes the sample rate, which holds sound back. Without more of it there would be a gap.
-    const int32_t mixRate = format.nSamplesPerSec, outputRate = output_.sampleRate;
-    if (!std::exchange(hasOutgoing_, true) && mixRate > 0 && outputRate > 0 && mixRate != outputRate &&
-        mixRate != frame.props.audProps.nSamplesPerSec)
-        lead_ = AudioPropsSamplesToTime(&format, kSamplesHeldBack);
     const int32_t held = outgoingAudio_.GetLengthSamples();
     Append(outgoingAudio_, frame, muted);
+    DropSound(outgoingAudio_, held, held + static_cast<int32_t>(heardBefore));
     if (std::exchange(hasEnded_, false)) FadeInSound(outgoingAudio_, held);
     if (skipped_ > 0) {
         const Z_AUD_PROPS own = outgoingAudio_.Format();
@@ -142,7 +140,7 @@ bool SoundFade::OutgoingLasts(int64_t duration) const {
 }
 
 int64_t SoundFade::NeededFor(const FrameContent& incoming) const {
-    return lead_ + incomingAudio_.GetDuration() + PlayedDuration(incoming);
+    return incomingAudio_.GetDuration() + PlayedDuration(incoming);
 }
 
 void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
@@ -151,9 +149,22 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
         const Z_AUD_PROPS format = FormatFor(frame.props.audProps);
         incomingAudio_.SetFormat(&format);
         incomingAudio_.SetFloatWidth(frame.props.audProps.nBitsPerSample);
-        if (std::exchange(lead_, 0) > 0) AppendSilence(incomingAudio_, kSamplesHeldBack);
-        const int32_t held = incomingAudio_.GetLengthSamples();
+        int32_t held = incomingAudio_.GetLengthSamples();
+        const int32_t before = held;
+        const Z_AUD_PROPS& own = frame.props.audProps;
+        const bool changesRate = own.nSamplesPerSec != format.nSamplesPerSec, begins = incomingAudio_.Delay() == 0;
+        if (changesRate && begins) {    // else the mix would be as much shorter
+            samplesIn_ = kSamplesHeldBack;
+            samplesOut_ = 0;
+            incomingAudio_.PutInterleaved(&own, nullptr, AudioPropsSamplesToBytes(&own, kSamplesHeldBack), false, true);
+        }
         Append(incomingAudio_, frame, false);
+        if (changesRate) {
+            if (begins) held += incomingAudio_.Delay();
+            samplesIn_ += AudioPropsBytesToSamples(&own, frame.audioBytes);
+            samplesOut_ += incomingAudio_.GetLengthSamples() - before;
+            lastIncoming_.assign(frame.audio, frame.audio + frame.audioBytes);
+        }
         if (!IsStillOutgoing() && !std::exchange(hasIncoming_, true) && incomingVolume_ > 0)
             FadeInSound(incomingAudio_, held);
         if (std::exchange(incomingEnds_, false)) incomingEnd_.FadeOut(incomingAudio_, held);
@@ -229,9 +240,29 @@ void SoundFade::StopOutgoing() {
 void SoundFade::EndIncoming() { incomingEnds_ = true; }
 
 void SoundFade::Finish(IZFFrame_I* frame, const FrameContent& content) {
-    if (incomingAudio_.GetLengthSamples() == 0 || !HasSound(content)) return;
+    if (!HasSound(content)) return;
+    if (incomingAudio_.Delay() > 0) return PutHeardBefore(frame, content);
+    if (incomingAudio_.GetLengthSamples() == 0) return;
     PutIncoming(content, false);
     MoveIntoFrame(frame, incomingAudio_.GetLengthSamples());
+}
+
+// From here on the output changes the sample rate itself, or the next transition's mix. It begins as far back as the
+// filter reaches, at a sample where both rates meet as they did in the mix, and leaves out what that had.
+void SoundFade::PutHeardBefore(IZFFrame_I* frame, const FrameContent& content) {
+    const Z_AUD_PROPS& own = content.props.audProps;
+    const int32_t mixRate = incomingAudio_.Format().nSamplesPerSec, common = std::gcd(own.nSamplesPerSec, mixRate);
+    const int64_t from = own.nSamplesPerSec / common, to = mixRate / common,
+                  carried = incomingAudio_.GetLengthSamples();
+    const int64_t least = 2 * kSamplesHeldBack + carried * from / to + 1,
+                  held = AudioPropsBytesToSamples(&own, static_cast<int64_t>(lastIncoming_.size())),
+                  heard = std::min(least + std::max<int64_t>(samplesIn_ - least, 0) % from, held);
+    const int64_t skipped = samplesOut_ - carried - (samplesIn_ - heard) * to / from;
+    if (skipped <= 0) return;
+    std::vector<uint8_t> sound(lastIncoming_.end() - AudioPropsSamplesToBytes(&own, heard), lastIncoming_.end());
+    sound.insert(sound.end(), content.audio, content.audio + content.audioBytes);
+    frame->FrameAudioSet_I(static_cast<int32_t>(sound.size()), sound.data());
+    SideDataSet(frame, kHeardSound, skipped);
 }
 
 void SoundFade::MoveIntoFrame(IZFFrame_I* frame, int32_t samples) {

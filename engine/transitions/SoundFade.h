@@ -10,11 +10,16 @@
 
 namespace nolvaret {
 
+// Side data of the first frame after a transition. Its sound begins with some that was heard before, so that who takes
+// it can change the sample rate without a seam: as much as becomes so many samples there.
+inline constexpr std::string_view kHeardSound = "transition.heard";
+
 // It also tells how far the outgoing side is ahead, which keeps two sides of different frame rates in step. One thread
 // at a time.
 //
-// The mix has the incoming side's format, but the channels and tracks of the side with more channels. The list's tracks
-// and the conversion to its output come afterwards, so both sides sound as they do without a transition.
+// The mix has the incoming side's format, but the output's sample rate, and the channels and tracks of the side with
+// more channels. The list's tracks and the conversion to its output come afterwards, so both sides sound as they do
+// without a transition.
 class SoundFade {
 public:
     // What becomes of the mix.
@@ -37,8 +42,8 @@ public:
         double volume = 1;        // of all together: less once the sound of an object that is back has stopped there
         uint32_t silent = ~1u;    // a bit for each object that isn't heard in it, the newest one's first
     };
-    // Also after a mix with `outgoingEnded`.
-    void PutOutgoing(const FrameContent& frame, bool muted, Heard heard);
+    // Also after a mix with `outgoingEnded`. heardBefore: see kHeardSound.
+    void PutOutgoing(const FrameContent& frame, bool muted, Heard heard, int64_t heardBefore);
     const Heard& OutgoingHeard() const { return mixed_; }    // in the last mix
     // Before the first frame: the incoming object was on air until now, this loud, and goes on from there, behind what
     // is on its way of its sound: while that is heard, the outgoing side goes out as it is. What else is still getting
@@ -76,14 +81,17 @@ private:
     void TakeChannelsOf(const FrameContent& outgoing);
     void Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool muted) const;
     void PutIncoming(const FrameContent& frame, bool outgoingEnded);
+    void PutHeardBefore(IZFFrame_I* frame, const FrameContent& content);
     void MoveIntoFrame(IZFFrame_I* frame, int32_t samples);
 
     ZAudioBuffer2 outgoingAudio_, incomingAudio_;
     ZAudioBuffer2 mixedOutgoing_, carriedIncoming_;    // what the last mix took of the one, and found in the other
-    bool hasOutgoing_ = false, hasIncoming_ = false;
+    bool hasIncoming_ = false;
+    // What went into a change of the incoming sample rate, and what has come out; and the last frame of that.
+    int64_t samplesIn_ = 0, samplesOut_ = 0;
+    std::vector<uint8_t> lastIncoming_;
     Output output_;
-    ZAudioCalc audioCalc_;    // for incoming frames without sound
-    int64_t lead_ = 0;        // the outgoing sound plays so long alone before the incoming one begins
+    ZAudioCalc audioCalc_;                             // for incoming frames without sound
     int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
     SoundEnd outgoingEnd_, incomingEnd_;
     int64_t skipped_ = 0;    // of the outgoing sound that is still to come

@@ -378,26 +378,35 @@ TEST(Transition, TheNewFilmGoesOnInStepBehindIt) {
     for (size_t i = 25; i < frames.size(); ++i) EXPECT_LE(frames[i].edge - frames[i - 1].edge, 4) << i;
 }
 
+struct Rates {
+    int rate, divisor, sampleRate;
+};
+constexpr Rates k48{25, 1, 48000}, k44{25, 1, 44100}, k96{25, 1, 96000}, k8{25, 1, 8000}, kNtsc{30000, 1001, 48000};
+
+// Of 40 pictures.
+std::string Sounding(const Rates& film, const std::string& sample) {
+    return MakeClip({.name = "tone.mkv",
+                     .frames = 40,
+                     .rate = film.rate,
+                     .rateDivisor = film.divisor,
+                     .width = 64,
+                     .height = 48,
+                     .video = "-c:v ffv1",
+                     .sampleRate = film.sampleRate,
+                     .channels = 1,
+                     .sound = "-af 'aeval=" + sample + "' -c:a pcm_s16le"});
+}
+
+std::string Tone(int hertz) { return "0.4*sin(2*PI*t*" + std::to_string(hertz) + ")"; }
+
+int LargestStepOf(int hertz, int sampleRate) {    // of that tone
+    return int(0.8 * 32768 * std::sin(std::numbers::pi * hertz / sampleRate));
+}
+
 // The output has one format, and the films have others: the old one's tone goes on into the fade, and through it.
 TEST(Transition, AToneFadesWithoutAClick) {
-    struct Film {
-        int rate, divisor, sampleRate;
-    };
-    constexpr Film k48{25, 1, 48000}, k44{25, 1, 44100}, k96{25, 1, 96000}, k8{25, 1, 8000}, kNtsc{30000, 1001, 48000};
-    auto make = [](const Film& film, const std::string& sample) {
-        return MakeClip({.name = "tone.mkv",
-                         .frames = 40,
-                         .rate = film.rate,
-                         .rateDivisor = film.divisor,
-                         .width = 64,
-                         .height = 48,
-                         .video = "-c:v ffv1",
-                         .sampleRate = film.sampleRate,
-                         .channels = 1,
-                         .sound = "-af 'aeval=" + sample + "' -c:a pcm_s16le"});
-    };
     const struct {
-        Film from, to, list;
+        Rates from, to, list;
         const char* range = "out=0.4";
         int tone = 1000;
     } cases[] = {{k48, k44, k48},
@@ -408,7 +417,8 @@ TEST(Transition, AToneFadesWithoutAClick) {
                  {k48, kNtsc, kNtsc, "out=0.52"},    // and these end between two frames of the list
                  {k44, k48, kNtsc, "out=0.52"},
                  {kNtsc, k48, k48, "out=0.467"},
-                 {k8, k48, k48, "out=0.4", 3000}};
+                 {k8, k48, k48, "out=0.4", 3000},
+                 {k48, k8, k48, "out=0.4", 6000}};    // higher than the new film's sound can be
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
@@ -418,15 +428,28 @@ TEST(Transition, AToneFadesWithoutAClick) {
         const Z_AUD_PROPS audio{1, c.list.sampleRate, 16, 0};
         list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
         list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
-        list.Add(make(c.from, "0.4*sin(2*PI*t*" + std::to_string(c.tone) + ")"), c.range);
-        list.AddFading(make(c.to, "0"));
+        list.Add(Sounding(c.from, Tone(c.tone)), c.range);
+        list.AddFading(Sounding(c.to, "0"));
         list.PlayToEnd();
         std::vector<Shown> frames = list.From(-2);
         ASSERT_GT(frames.size(), 30u);
         frames.erase(frames.begin(), frames.begin() + 2);
-        const double ofTone = 0.8 * 32768 * std::sin(std::numbers::pi * c.tone / c.list.sampleRate);
-        EXPECT_LE(LargestStep(frames), 1.1 * ofTone);
+        EXPECT_LE(LargestStep(frames), 1.1 * LargestStepOf(c.tone, c.list.sampleRate));
+        EXPECT_GT(std::ranges::max(list.From(-1)[0].sound), 12000);
     }
+}
+
+// The tone is in the second film, which the third one follows before it is fully there.
+TEST(Transition, AToneComesAndGoesWithoutAClickInTwoTransitionsAtOnce) {
+    MixingList list;
+    const Z_AUD_PROPS audio{1, 48000, 16, 0};
+    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+    list.Add(Sounding(k48, "0"), "out=0.4");
+    list.AddFading(Sounding(k44, Tone(1100)), "out=0.4");
+    list.Describe(list.Add(Sounding(k48, "0")), "transition_in", {{"time", "1.2"}});
+    list.PlayToEnd();
+    EXPECT_LE(LargestStep(list.From(0)), LargestStepOf(1100, 48000));
+    EXPECT_GT(std::ranges::max(list.From(-1)[10].sound), 6000);
 }
 
 // As loud as without a transition: in a stereo list a mono film is on the left, unless its track has two channels.
