@@ -870,16 +870,16 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
     const MediaStream& main = info->streams[readingMain_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
     int unsure = !takeAny && std::strcmp(input_->iformat->name, "mpeg") == 0 ? kTimesToBelieve : 0;
-    int torn = 0;    // so many reference pictures are still to come until the image is whole
+    Renewal renewal;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());
         int streamIndex = -1;
         if (!packet) return Search::Ended;
         if (ReadFrame(packet.get(), &streamIndex, time == kEndOfTime) < 0)
             return stop_ || hasCommand_ ? Search::Cancelled : Search::Ended;
-        if (streamIndex == readingMain_ && torn > 0) {
+        if (streamIndex == readingMain_ && renewal.IsUnderWay()) {
             if (LatestShowTime(*packet, main) > time) return Search::TooLate;
-            torn -= ReadHead(*packet, *main.codec).isReference;
+            renewal.IsWholeAt(*packet, *main.codec);
         } else if (streamIndex == readingMain_) {
             const int64_t shown = LatestShowTime(*packet, main);
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
@@ -893,14 +893,14 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
                 clock_.SetTime(*startsAt_, shown);
                 clock_.Correct(*packet, streamIndex, readingMain_, main.timeBase, false);
             }
-            if (!takeAny) torn = ReadHead(*packet, *main.codec).refresh;
-        } else if (startsAt_ && torn == 0) {
+            if (!takeAny) renewal.IsWholeAt(*packet, *main.codec);
+        } else if (startsAt_ && !renewal.IsUnderWay()) {
             continue;    // its time can't be told yet
         }
         Hold hold(lock_);
         if (seek_ || reconnect_) return Search::Cancelled;
         Take(std::move(packet), streamIndex);
-        if (streamIndex == readingMain_ && torn == 0) return Search::Found;
+        if (streamIndex == readingMain_ && !renewal.IsUnderWay()) return Search::Found;
     }
 }
 

@@ -17,11 +17,14 @@ bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream&
     const bool isCutOff = IsCutOff(packet, time, stream);
     const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
     sinceKey_ = isKey ? 0 : sinceKey_ + 1;
-    if (!isCutOff && image_ != Image::Whole) FindWhole(packet, stream);
+    if (!isCutOff && !isWhole_ && renewal_.IsWholeAt(packet, *stream.codec)) {
+        isWhole_ = true;
+        wholeFrom_ = packet.pts;
+    }
     const bool isBefore = wholeFrom_ != kNoTime && packet.pts != AV_NOPTS_VALUE && packet.pts < wholeFrom_;
     if (!isBefore && packet.pts != wholeFrom_) wholeFrom_ = kNoTime;
 
-    const bool isTorn = isCutOff || isBefore || image_ != Image::Whole;
+    const bool isTorn = isCutOff || isBefore || !isWhole_;
     tornMore_ = std::clamp(tornMore_ + (isTorn ? 1 : -1), 0, kMostLeftOut);
     if (tornMore_ == 0) isBelieved_ = true;
     if (tornMore_ == kMostLeftOut) isBelieved_ = false;
@@ -39,24 +42,11 @@ bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStrea
     const bool isReference = !number_ || number_->next != number_->own;
     const bool wasMarked = std::exchange(wasMarked_, packet.flags & AV_PKT_FLAG_CORRUPT);
     if (!isInRow || (wasMarked && (isFar || isReference))) {
-        image_ = Image::AwaitsKey;
+        isWhole_ = false;
+        renewal_ = {};
         wholeFrom_ = kNoTime;
     }
     return wasMarked && !isFar;
-}
-
-void LossFilter::FindWhole(const AVPacket& packet, const MediaStream& stream) {
-    const PacketHead head = ReadHead(packet, *stream.codec);
-    if (image_ == Image::Renews) {
-        toRenew_ -= head.isReference;
-    } else {
-        if (!(packet.flags & AV_PKT_FLAG_KEY)) return;
-        image_ = Image::Renews;
-        toRenew_ = head.refresh;
-    }
-    if (toRenew_ > 0) return;
-    image_ = Image::Whole;
-    wholeFrom_ = packet.pts;
 }
 
 }    // namespace nolvaret

@@ -15,15 +15,14 @@ public:
 
 private:
     bool IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream);
-    void FindWhole(const AVPacket& packet, const MediaStream& stream);
 
     int64_t last_ = kNoTime;
     bool wasMarked_ = false;
     std::optional<PictureNumber> number_;    // of the last picture
 
     // What refers to a torn picture is torn too.
-    enum class Image { Whole, AwaitsKey, Renews } image_ = Image::Whole;
-    int toRenew_ = 0;                // so many reference pictures are still to come until it is whole
+    bool isWhole_ = true;
+    Renewal renewal_;                // until it is
     int64_t wholeFrom_ = kNoTime;    // in the stream's time; what is shown before it may still refer to torn ones
 
     int sinceKey_ = 0;    // pictures

@@ -129,6 +129,14 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     return head;
 }
 
+bool Renewal::IsWholeAt(const AVPacket& packet, const AVCodecParameters& codec) {
+    const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
+    if (!isKey && toCome_ == 0) return false;
+    const PacketHead head = ReadHead(packet, codec);
+    toCome_ = toCome_ == 0 || (isKey && head.refresh == 0) ? head.refresh : toCome_ - head.isReference;
+    return toCome_ == 0;
+}
+
 std::optional<PictureNumber> ReadNumber(const AVPacket& packet, const AVCodecParameters& codec) {
     const PacketHead head = ReadHead(packet, codec);
     if (head.slice == 0 || codec.extradata_size <= 0) return {};

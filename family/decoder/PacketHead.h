@@ -18,6 +18,17 @@ struct PacketHead {
 // Other codecs tell nothing.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
 
+// Finds where an image is whole again, also one that is renewed part by part.
+class Renewal {
+public:
+    // For each packet, as they are decoded. True: from its picture on.
+    bool IsWholeAt(const AVPacket& packet, const AVCodecParameters& codec);
+    bool IsUnderWay() const { return toCome_ > 0; }
+
+private:
+    int toCome_ = 0;    // reference pictures
+};
+
 // H.264 counts its reference pictures, so that a decoder sees when some are missing.
 struct PictureNumber {
     bool isFresh;     // it refers to none before it, and the count begins anew

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "family/decoder/MediaResults.h"
-#include "family/decoder/PacketHead.h"
 
 namespace nolvaret {
 namespace {
@@ -61,7 +60,7 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     keysOnly_ = keysOnly;
     isDrained_ = false;
     firstKey_ = lastKeyDecoded_ = kNoTime;
-    toRenew_ = 0;
+    renewal_ = {};
     key_ = Key::None;
     gapAt_ = kEndOfTime;
 }
@@ -207,18 +206,14 @@ bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     if (!keysOnly_) return false;
     const MediaStream& stream = info_->streams[streamIndex_];
     const int64_t shown = FromStreamTime(packet.packet->pts, stream.timeBase);
-    const bool isKey = packet.packet->flags & AV_PKT_FLAG_KEY;
-    if (isKey || toRenew_ > 0) {
-        const PacketHead head = ReadHead(*packet.packet, *stream.codec);
-        const bool isWhole = isKey && head.refresh == 0;
-        toRenew_ = toRenew_ == 0 ? head.refresh : isWhole ? 0 : toRenew_ - head.isReference;
-        if (toRenew_ > 0) {
-            packet.packet->flags |= AV_PKT_FLAG_DISCARD;    // decoded, but not given out
-            return false;
-        }
+    if (renewal_.IsWholeAt(*packet.packet, *stream.codec)) {
         lastKeyDecoded_ = packet.time;
         key_ = Key::Held;
         keyTime_ = stream.IsCounted() ? packet.time : shown;
+        return false;
+    }
+    if (renewal_.IsUnderWay()) {
+        packet.packet->flags |= AV_PKT_FLAG_DISCARD;    // decoded, but not given out
         return false;
     }
     if (lastKeyDecoded_ == kNoTime) return true;

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "family/decoder/DecoderThreads.h"
+#include "family/decoder/PacketHead.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
 
@@ -54,7 +55,7 @@ private:
     bool tellsShown_ = false;       // the file does; AVI only tells when a picture is decoded
     int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;
-    int toRenew_ = 0;    // reference pictures until one is whole, which then counts as key frame
+    Renewal renewal_;    // the first whole picture counts as key frame
     // The key frame before what is passed over. The decoder would hold it until the next one, and tell the time of
     // that.
     enum class Key { None, Held, GivenOut } key_ = Key::None;
