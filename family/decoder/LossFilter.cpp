@@ -8,8 +8,8 @@ namespace {
 
 constexpr int64_t kLongestInRow = kSecond / 5;    // behind a longer step pictures may be missing
 // Streams without key frames do exist, and so do feeds whose packets are counted wrongly and are whole all the same.
-// After so many pictures torn ones are better than none.
-constexpr int kMostLeftOut = 300;
+// After so many pictures torn ones are better than none. No line that still serves loses a part of each one for long.
+constexpr int kMostLeftOut = 300, kMostInRow = 50;
 
 }    // namespace
 
@@ -27,7 +27,8 @@ bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream&
     const bool isTorn = isCutOff || isBefore || !isWhole_;
     tornMore_ = std::clamp(tornMore_ + (isTorn ? 1 : -1), 0, kMostLeftOut);
     if (tornMore_ == 0) isBelieved_ = true;
-    if (tornMore_ == kMostLeftOut) isBelieved_ = false;
+    cutOffInRow_ = isCutOff ? cutOffInRow_ + 1 : 0;
+    if (tornMore_ == kMostLeftOut || cutOffInRow_ == kMostInRow) isBelieved_ = false;
     return isTorn && isBelieved_ && sinceKey_ < kMostLeftOut;
 }
 

@@ -27,6 +27,7 @@ private:
 
     int sinceKey_ = 0;    // pictures
     int tornMore_ = 0;    // than whole ones
+    int cutOffInRow_ = 0;
     bool isBelieved_ = true;
 };
 

@@ -346,7 +346,7 @@ TEST(Stream, NoFeedIsHeldBackForEver) {
                 (hasKeys && i % 25 == 0 ? AV_PKT_FLAG_KEY : 0) | (hasKeys || i == 900 ? AV_PKT_FLAG_CORRUPT : 0);
             leftOut += filter.IsTorn(packet, i * kSecond / 25, stream);
         }
-        EXPECT_LE(leftOut, hasKeys ? 300 : 0);
+        EXPECT_LE(leftOut, hasKeys ? 50 : 0);
     }
 }
 
