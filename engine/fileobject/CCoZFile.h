@@ -97,7 +97,7 @@ public:
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
-    HRESULT FilmLeavesHere_I() override;
+    HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;

@@ -346,7 +346,7 @@ HRESULT CCoZFile::FilmFadesOut_I() {
     });
 }
 
-HRESULT CCoZFile::FilmLeavesHere_I() {
+HRESULT CCoZFile::FilmLeavesHere_I(int64_t) {
     leftTarget_ = presents_.load();
     leftAt_ = position_.load();
     return S_OK;

@@ -35,8 +35,9 @@ struct IZOwnFilm_I : IUnknown {
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
     // also if that has ended already, or repeats it. S_FALSE: it doesn't, since the media is over.
     virtual HRESULT FilmFadesOut_I() = 0;
-    // The list around this one fades out, beginning with the frame that is on its way. On the delivering thread.
-    virtual HRESULT FilmLeavesHere_I() = 0;
+    // The list around this one fades out, beginning with the frame of this time that is on its way. On the delivering
+    // thread.
+    virtual HRESULT FilmLeavesHere_I(int64_t time) = 0;
     // Behind that: what has faded out, which may be an interruption, goes on from that position, in seconds, or below 0
     // from where it has left so; now or when what interrupts it by now is over. S_FALSE: it has been replaced, or can't
     // go there.

@@ -24,6 +24,8 @@
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
+#include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
 #include "readers/GraphChoice.h"
 #include "readers/OpenTargets.h"
@@ -655,8 +657,11 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
 
 // Its position stays what it was: nothing of this is on air.
 void CCoZItem::GoBack() {
-    Record()->cue.ToWhereLeft([&](int64_t time) {
-        if (IsPlaylistItem() && !IsInterrupted()) return GoTo(time);
+    ItemCue& cue = Record()->cue;
+    const bool isSent = cue.IsSent();
+    cue.ToWhereLeft([&](int64_t time) {
+        if (const NestedList nested(this); nested && !IsInterrupted())
+            return GoTo(isSent ? time : nested->position.WhereLeft());
         const auto film = PositionedFile().As<IZOwnFilm_I>();
         if (film && !PlaysOtherObject() && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
     });

@@ -120,6 +120,11 @@ std::vector<Item> FindChanged(const ItemList& items, IUnknown* object) {
     return changed;
 }
 
+// The film stands meanwhile: news play, or a break by the clock.
+bool TakesNoTime(const Item& owner, const Item& playing) {
+    return playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
+}
+
 }    // namespace
 
 CCoZPlaylist::CCoZPlaylist() {
@@ -637,8 +642,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
         if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
-    const bool takesNoTime = playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
-    if ((list_.items.OutPoint() <= 0 && in <= 0) || takesNoTime) return ListEnd::None;
+    if ((list_.items.OutPoint() <= 0 && in <= 0) || TakesNoTime(owner, playing)) return ListEnd::None;
     const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
     return list_.items.IsBehindOut(position) ? ListEnd::List : ListEnd::None;
@@ -702,8 +706,8 @@ void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
 }
 
 HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
-    const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item();
-    if (!playing || !playing->IsInterrupted()) return S_FALSE;
+    const Item owner = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item(), playing = ActiveForm(owner);
+    if (!playing || !TakesNoTime(owner, playing)) return S_FALSE;
     return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
 }
 
@@ -731,10 +735,11 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
     });
 }
 
-HRESULT CCoZPlaylist::FilmLeavesHere_I() {
+HRESULT CCoZPlaylist::FilmLeavesHere_I(int64_t time) {
     const Item playing = list_.GetPlayingItem();
+    list_.position.LeaveAt(time, FilmPosGet_I(nullptr) == S_OK);
     const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;
-    return film ? film->FilmLeavesHere_I() : S_FALSE;
+    return film ? film->FilmLeavesHere_I(time) : S_FALSE;
 }
 
 void CCoZPlaylist::FilmStands_I() {

@@ -68,7 +68,7 @@ public:
     HRESULT FilmNext_I(bool) override;
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;
-    HRESULT FilmLeavesHere_I() override;
+    HRESULT FilmLeavesHere_I(int64_t time) override;
     void FilmStands_I() override;
     HRESULT FilmGoBack_I(double) override;    // of what interrupts an item; else the list has a position
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;

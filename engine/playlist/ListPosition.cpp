@@ -236,6 +236,28 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     return hr;
 }
 
+void ListPosition::LeaveAt(int64_t time, bool stands) {
+    const Item item = WithoutCommand(list_.items.Current());
+    if (!item) return;
+    Left left{QueryFor<IZLink_I>(item->Identity()), stands ? item->PlayPosition() : time - item->ListOffset(), stands};
+    Hold hold(leftLock_);
+    std::swap(left_, left);
+}
+
+int64_t ListPosition::WhereLeft() {
+    Left left;
+    {
+        Hold hold(leftLock_);
+        left = left_;
+    }
+    const auto object = left.item ? ComPtr<IUnknown>::Attach(left.item->LinkedObject_I()) : nullptr;
+    const Item item = object ? list_.items.FindListItem(object.Get()) : Item();
+    if (!item) return list_.items.Current() ? list_.items.Current()->ListOffset() : 0;
+    const double rate = left.stands ? NestedList::SourceOf(item)->Range().inputRate : 0;
+    const int64_t picture = rate > 0 ? ToRefTime(1 / rate) : 0;
+    return item->ListOffset() + left.time + (list_.owner.PlaybackRate() < 0 ? -picture : picture);
+}
+
 HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
     const Item current = list_.items.Current();
     if (!hasTime) {

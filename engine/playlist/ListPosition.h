@@ -1,6 +1,7 @@
 // Where the list plays, and how clients move it.
 #pragma once
 #include "fileobject/ObjectCommands.h"
+#include "platform/system/Lock.h"
 #include "playlist/ItemStarter.h"
 
 namespace nolvaret {
@@ -55,6 +56,13 @@ public:
     void GoToFirst();
     ItemList::Item FindFirst() const;
 
+    // The list around this one fades out with the frame of this time. `stands`: news play, or a break by the clock. On
+    // the delivering thread.
+    void LeaveAt(int64_t time, bool stands);
+    // Where it goes on behind that, whatever has come or gone in front of that item; if that has gone itself, with what
+    // follows.
+    int64_t WhereLeft();
+
 private:
     std::optional<ListPlace> PlaceOf(const ItemList::Item& command, double time) const;
     struct ItemTime {
@@ -71,6 +79,14 @@ private:
     HRESULT Seek(const ItemList::Item& item, double position);
 
     PlaylistParts& list_;
+
+    struct Left {
+        ComPtr<IZLink_I> item;
+        int64_t time;    // in the item's play time
+        bool stands;     // behind the picture that was shown then
+    };
+    Lock leftLock_;
+    Left left_ GUARDED_BY(leftLock_) = {};
 };
 
 }    // namespace nolvaret

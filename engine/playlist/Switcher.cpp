@@ -117,7 +117,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (returns)
         how.onFirstOutgoing = [record, nested](int64_t time) {
             record->cue.LeaveAt(time);
-            if (nested) nested->FilmLeavesHere_I();
+            if (nested) nested->FilmLeavesHere_I(time);
         };
     TransitionSlot& slot = list_.owner.Output().Transition();
     // The list stops at the start of an item, or without it: that would be seen only in its fade.

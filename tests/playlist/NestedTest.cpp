@@ -99,6 +99,47 @@ TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
     EXPECT_TRUE(nested == plain);
 }
 
+// Where it was, though its film's news end in the fade, or what was in front of the film is taken away.
+TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
+    const std::string clip = MakeClip({.frames = 250});
+    for (const bool hasNews : {true, false}) {
+        SCOPED_TRACE(hasNews);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        const auto nested = item.As<IZPlaylist>();
+        for (const char16_t* range : {u"out=0.2", u"in=4"}) nested->PlaylistAdd(nullptr, BStr(clip), range);
+        item.As<IZProps>()->PropsSet(u"transition_out::time", u"1.4");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(110);
+        ComPtr<IZItem> film;
+        nested->PlaylistGetByIndex(1, nullptr, nullptr, film.Put());
+        if (hasNews) {    // with a second left when it begins to fade out
+            EXPECT_EQ(film->FileNameSet(BStr(clip), u"change_type=break in=8 out=10"), S_OK);
+            list.WaitForPicture(224);
+        }
+        list.file->FilePlayStop(0);
+        list.record.WaitForEvent("stop 0.000");
+        int last = 0;
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number >= 100 && frame.number < 200) last = frame.number;
+        if (!hasNews) nested->PlaylistRemoveByIndex(0, 0);
+        list.record.WaitUntil([](auto& entries) {    // only the background is left
+            auto isOther = [](const Record::Entry& entry) { return entry.number < 0; };
+            return entries.size() > 50 && std::all_of(entries.end() - 50, entries.end(), isOther);
+        });
+        const size_t before = list.record.Entries().size();
+        ASSERT_EQ(list.Start(), S_OK);
+        int next = -1;
+        list.record.WaitUntil([&](auto& entries) {
+            for (size_t i = before; i < entries.size() && next < 0; ++i) next = entries[i].number;
+            return next >= 0;
+        });
+        EXPECT_EQ(next, last + 1);
+    }
+}
+
 TEST(NestedPlaylist, GoesFromOneListToAnother) {
     ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
     ASSERT_EQ(nested->PlaylistAdd(nullptr, u"red", u"out=0.4"), S_OK);

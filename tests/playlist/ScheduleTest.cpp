@@ -1258,24 +1258,28 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
 }
 
 TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
-    Set("loop", "false");
-    Set("rate_control", "1");
-    const ComPtr<IZItem> film = Add(MakeClip({.frames = 250}), "out=4");
-    ComPtr<IZItem> advert;
-    film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(MakeClip({.frames = 250})), u"in=8 out=9", advert.Put());
-    StartAt(advert, "13:00:00");
-    file->FileInOutSet(0, 1.2);
-    ASSERT_EQ(Start(), S_OK);
-    WaitForPicture(20);
-    SetClock("13:00:00");
-    WaitForPicture(210);
-    double time = 0;
-    playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
-    record.WaitForEvent("EOL");
-    int last = 0, next = 0;
-    ASSERT_EQ(std::sscanf(Pictures().c_str(), "0-%d 200-224 %d-29", &last, &next), 2) << Pictures();
-    EXPECT_EQ(next, last + 1);
-    EXPECT_NEAR(time, last / 25.0, 0.001);
+    for (const bool isNested : {false, true}) {
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const std::string clip = MakeClip({.frames = 250});
+        ComPtr<IZItem> film = list.Add(isNested ? "" : clip, isNested ? "playlist" : "out=4"), advert;
+        if (isNested) film.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip), u"out=4", nullptr, film.Put());
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(clip), u"in=8 out=9", advert.Put());
+        list.StartAt(advert, "13:00:00");
+        list.file->FileInOutSet(0, 1.2);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(20);
+        list.SetClock("13:00:00");
+        list.WaitForPicture(210);
+        double time = 0;
+        list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
+        list.record.WaitForEvent("EOL");
+        int last = 0, next = 0;
+        ASSERT_EQ(std::sscanf(list.Pictures().c_str(), "0-%d 200-224 %d-29", &last, &next), 2) << list.Pictures();
+        EXPECT_EQ(next, last + 1);
+        EXPECT_NEAR(time, last / 25.0, 0.001);
+    }
 }
 
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
