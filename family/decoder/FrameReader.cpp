@@ -207,6 +207,7 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     next->isFiller = demuxer_.IsNetwork() && shown.span.isRepeat && !shown.isHeard && !hasCue;
     next->start = shown.span.start;
     next->end = shown.span.end;
+    next->isOld = next->isFiller || shown.span.isOld;
     next->isLast = shown.span.isLast;
     return S_OK;
 }

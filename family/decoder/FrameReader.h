@@ -13,6 +13,7 @@ struct ReadyFrame {
     int64_t start = 0, end = 0;    // media times
     bool isLast = false;
     bool isFiller = false;    // of a stream that sent nothing for this time: its last picture, in silence
+    bool isOld = false;       // of such a stream: from before a silence that is over, or what stood in it
 };
 
 // Where and how reading goes on after a seek.

@@ -47,13 +47,13 @@ void PictureTimeline::Put(DecodedPicture decoded, int64_t origin, bool isLong) {
     const bool isAhead = before != kNoTime && told > before;
     if (isAhead && told <= lastStart_ && told > lastStart_ - kLongestOverlap) return;
     const int64_t start = PlaceInTime(told);
-    Add({std::move(decoded.picture), start, decoded.isAfterGap, isLong});
+    Add({std::move(decoded.picture), start, decoded.isAfterGap, isLong, decoded.isTorn});
 }
 
 void PictureTimeline::PutAt(PicturePtr picture, int64_t time, bool isLong) {
     lastStart_ = time;
     lastTold_ = kNoTime;
-    Add({std::move(picture), time, false, isLong});
+    Add({std::move(picture), time, false, isLong, false});
 }
 
 void PictureTimeline::Add(Shown shown) {
@@ -118,6 +118,7 @@ bool PictureTimeline::Next(Span* span) {
     span->end = next_->start;
     span->isAfterGap = current_->isAfterGap;
     span->isRepeat = current_->isInPieces;
+    span->isOld = current_->isTorn;
     if (next_->isAfterGap) span->end = std::min(span->end, span->start + FrameDuration());
     Finish(span, current_->picture);
     if (isLong && !next_->isAfterGap && span->end - span->start > duration + kEarly) {

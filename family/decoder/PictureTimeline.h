@@ -20,6 +20,7 @@ struct Span {
     bool isLast = false;
     bool isAfterGap = false;
     bool isRepeat = false;    // its picture stands longer than a frame, and was in the span before too
+    bool isOld = false;       // in a feed that has been silent since, or an older picture stands for a lost one
 };
 
 // On the decoding thread. A picture ends where the next one starts, so the newest one is held back.
@@ -30,6 +31,7 @@ public:
         int64_t start = 0;
         bool isAfterGap = false;
         bool isInPieces = false;    // it is long
+        bool isTorn = false;
     };
 
     // Takes the rate from the stream, which must stay; null where there are no pictures.

@@ -395,7 +395,8 @@ bool Playback::RunsUnseen() {
 
 // Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind
 // its sender, and has to stay there, since the next one may be long in coming: its frames pass as they would on air. So
-// do those of a pause, while more are sent. Behind the rest of one that is lost it connects anew.
+// do those of a pause, while more are sent. Once it sends again behind a silence, what came before and stood in it goes
+// at once. Behind the rest of one that is lost it connects anew.
 bool Playback::DropsFrames() {
     if (!RunsUnseen()) passedAt_.reset();
     if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
@@ -403,7 +404,11 @@ bool Playback::DropsFrames() {
     const auto signal = static_cast<StreamSignal>(status.signal);
     const bool isLost = signal == StreamSignal::Lost || signal == StreamSignal::Connecting;
     if (isHeld_ && !isLost && signal != StreamSignal::Good) return false;
-    if (!status.bringsSegments && !isHeld_) return isLost || status.buffered >= ToRefTime(options_->netBufferMin.Get());
+    const int64_t least = ToRefTime(options_->netBufferMin.Get());
+    if (!status.bringsSegments) {
+        if (ready_.size() > 1 && std::ranges::any_of(ready_, &ReadyFrame::isOld)) return true;
+        if (!isHeld_) return isLost || status.buffered >= least;
+    }
     const auto now = std::chrono::steady_clock::now();
     if (!passedAt_) passedAt_ = now;
     const auto end = *passedAt_ + ToDuration(ready_.front().end - ready_.front().start);

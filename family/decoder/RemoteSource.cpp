@@ -71,6 +71,7 @@ bool RemoteSource::TakeFrame(Message& answer, ReadyFrame* next) {
     next->end = time.rtEndTime;
     next->isLast = time.eFFlags & eZFF_Last;
     next->isFiller = answer.TakeFlag();
+    next->isOld = answer.TakeFlag();
     return next->start != kNoTime && next->end != kNoTime;
 }
 

@@ -16,6 +16,7 @@ int ChoosePictures(const MediaProgram& program, const ReaderOptions& options) {
     return number < 0 || count == 0 ? -1 : program.pictures[std::min(number, count - 1)];
 }
 
+constexpr int64_t kMostInWork = kSecond;    // between the buffer of a feed and the frames that are ready
 constexpr int kMostAtOnce = 8;    // pictures of another camera for each one that plays, which mustn't wait for them
 
 }    // namespace
@@ -324,6 +325,11 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     return SUCCEEDED(hr) ? ReadStatus::Ok : hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
 }
 
+// What comes next from the buffer is far away.
+bool SpanReader::IsBeforeSilence(int64_t time) const {
+    return demuxer_.NextTime(static_cast<int>(stream_ - info_->streams.data())) > origin_ + time + kMostInWork;
+}
+
 ReadStatus SpanReader::Next(Span* span, int64_t until) {
     *span = {};
     if (ended_) return ReadStatus::End;
@@ -335,7 +341,10 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
     }
     if (latePictures_ >= 0) TakeLatePictures();
     while (!inPieces_) {
-        if (timeline_.Next(span)) return ReadStatus::Ok;
+        if (timeline_.Next(span)) {
+            span->isOld |= demuxer_.IsNetwork() && IsBeforeSilence(span->end);
+            return ReadStatus::Ok;
+        }
         const ReadStatus status = ReadPicture(until);
         if (status == ReadStatus::Ok) continue;
         if (status == ReadStatus::Nothing) {

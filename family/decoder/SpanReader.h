@@ -66,6 +66,7 @@ private:
 
     ReadStatus ReadPicture(int64_t until);
     void PutCounted(DecodedPicture decoded);
+    bool IsBeforeSilence(int64_t time) const;
 
     // Where there are no more pictures, time goes on in equal pieces.
     ReadStatus NextPiece(Span* span);

@@ -184,6 +184,7 @@ void MediaServer::Next(Opening& opening, Message& request) {
         if (!hasFrame) return;
         if (FAILED(frames_->PutFrame(reading->frame.frame.Get(), answer))) _exit(EXIT_FAILURE);
         answer.PutFlag(reading->frame.isFiller);
+        answer.PutFlag(reading->frame.isOld);
     });
     // The decoder doesn't stand still while answer and request cross. A stream couldn't go back to a dropped frame.
     if (steering.wantsMore && hasFrame && !reading->frame.isLast && !opening.source->IsNetwork()) {

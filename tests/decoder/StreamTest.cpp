@@ -477,6 +477,22 @@ TEST(Stream, WhileNobodySeesItThePictureStaysCurrent) {
     }
 }
 
+// It has sent nothing for a while, and little since then.
+TEST(Stream, WhileNobodySeesItNothingIsKeptFromBeforeASilence) {
+    const std::string video = "-c:v mpeg2video -g 5 -b:v 2M";
+    const std::string film =
+        ReadWholeFile(MakeClip({.name = "before.ts", .frames = 40, .video = video})) +
+        ReadWholeFile(MakeClip(
+            {.name = "behind.ts", .frames = 20, .firstNumber = 90, .video = video, .more = "-output_ts_offset 3.6"}));
+    Server server(film, false);
+    Player player(server.Url(), "network.buffer_min=1 read_url.max_wait=60000");
+    while (std::stod(player.Get(u"info::buffer_video")) < 1.5) std::this_thread::yield();
+    player.file->FilePlayStart();
+    while (std::stod(player.Get(u"info::buffer_video")) > 0.45) std::this_thread::yield();    // it stands behind that
+    player.Start();
+    EXPECT_GE(player.receiver->WaitFor(1).number, 90);
+}
+
 // Though the rest of what was sent before is still there.
 TEST(Stream, WhileNobodySeesItItConnectsAnew) {
     Server server(Film(), false);
