@@ -48,6 +48,7 @@ void ConverterSound::SpliceNext(bool bringsRest) {
     Hold hold(lock_);
     splicesInput_ = true;
     bringsRest_ = bringsRest;
+    if (bringsRest && madeUp_ < 0) buffer_.Remove(-1);
 }
 
 void ConverterSound::SkipNext(int32_t heard) {
@@ -209,6 +210,10 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
     if (HRESULT hr = frame->FrameAudioGetBytes(nullptr, &block); FAILED(hr)) return hr;
     AudioFeeder::Take(buffer_, share, block);
+    // More is left as long as other frames still show the last picture.
+    if (const int32_t left = buffer_.GetLengthSamples();
+        isLast_ && left > 0 && buffer_.GetDuration(left) <= duration / 2)
+        madeUp_ = -buffer_.GetDuration(left);
     filler_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
     if (isShort && block) {

@@ -50,7 +50,8 @@ public:
 
     // The last frame with sound hasn't gone out.
     void PutBack();
-    // The last frame was longer than the item that ended there: for so long, in 100 ns, its sound is made up.
+    // The last frame was longer than the item that ended there: for so long, in 100 ns, its sound is made up. Negative:
+    // it was shorter, and so much of the item's sound is still to be heard.
     int64_t MadeUp();
 
 private:
@@ -82,7 +83,7 @@ private:
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
     bool hasNewSpeed_ GUARDED_BY(lock_) = false;       // so the next frame looks where its sound is
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
-    int64_t madeUp_ GUARDED_BY(lock_) = 0;
+    int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp
     std::vector<uint8_t> filler_ GUARDED_BY(lock_);    // what would follow the last frame, whose end was made up
     Z_AUD_PROPS fillerFormat_ GUARDED_BY(lock_){};
 };

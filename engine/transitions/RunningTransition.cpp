@@ -205,10 +205,11 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     incoming_ = *frame;
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
-    if (!hasOutgoing_) sound_.SkipOutgoing(output.madeUp);
+    if (!hasOutgoing_) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
     FrameContent last;
-    const bool goesOn = startTime_ == kNoTime && !hasOutgoing_ && !mutesOutgoing_ && output.madeUp == 0;
-    if (goesOn && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()))) sound_.GoOnFrom(last);
+    const bool goesOn = startTime_ == kNoTime && !hasOutgoing_ && !mutesOutgoing_ && output.madeUp <= 0;
+    if (goesOn && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get())))
+        sound_.GoOnFrom(last, -output.madeUp);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
     if (!positions || isOver_) {

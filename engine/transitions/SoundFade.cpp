@@ -91,15 +91,19 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
 }
 
 // A stream of its own, from which only the last samples are missing.
-void SoundFade::GoOnFrom(const FrameContent& last) {
-    const int32_t mixRate = outgoingAudio_.Format().nSamplesPerSec;
-    bringsRest_ =
-        HasSound(last) && mixRate > 0 && mixRate == output_.sampleRate && mixRate != last.props.audProps.nSamplesPerSec;
+void SoundFade::GoOnFrom(const FrameContent& last, int64_t unheard) {
+    const Z_AUD_PROPS mix = outgoingAudio_.Format();
+    const bool changesRate = mix.nSamplesPerSec != last.props.audProps.nSamplesPerSec;
+    bringsRest_ = HasSound(last) && mix.nSamplesPerSec > 0 &&
+                  (changesRate ? mix.nSamplesPerSec == output_.sampleRate : unheard > 0);
     if (!bringsRest_) return;
+    outgoingAudio_.Remove(-1);
     outgoingAudio_.DropStream();
     TakeChannelsOf(last);
     Append(outgoingAudio_, last, false);
-    outgoingAudio_.Remove(-1);
+    const int64_t heard = outgoingAudio_.GetLengthSamples() - AudioPropsTimeToSamples(&mix, unheard);
+    bringsRest_ = heard >= 0;
+    outgoingAudio_.Remove(bringsRest_ ? static_cast<int32_t>(heard) : -1);
 }
 
 void SoundFade::TakeChannelsOf(const FrameContent& outgoing) {

@@ -33,9 +33,9 @@ public:
     void UseFormatOf(const FrameContent& incoming, const Output& output);
     // The outgoing side was already on air for so long, in 100 ns, with sound that was made up. Before it puts any.
     void SkipOutgoing(int64_t duration) { skipped_ = duration; }
-    // The same: this was heard last. Where the output has changed its sample rate, and won't change that of the mix,
-    // its end is still to come, and the mix begins with it.
-    void GoOnFrom(const FrameContent& last);
+    // The same: this was on air last, and for so long, in 100 ns, its end is still to be heard. So is what a change of
+    // the sample rate in the output holds back, if that won't change the mix. The mix begins with both.
+    void GoOnFrom(const FrameContent& last, int64_t unheard);
     bool BringsRest() const { return bringsRest_; }
     // What an outgoing frame lets hear.
     struct Heard {

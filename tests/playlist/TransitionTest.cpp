@@ -439,6 +439,35 @@ TEST(Transition, AToneFadesWithoutAClick) {
     }
 }
 
+// It clicks half a second after its beginning, wherever the fade begins.
+TEST(Transition, TheOldFilmsSoundGoesOnWhereItWas) {
+    const struct {
+        Rates film, list;
+        const char* range;    // ends before, behind and with a frame of the list
+    } cases[] = {{k48, kNtsc, "out=0.28"},
+                 {kNtsc, k48, "out=0.33"},
+                 {kNtsc, k48, "out=0.467"},
+                 {k48, k48, "out=0.4"},
+                 {k44, kNtsc, "out=0.28"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        MixingList list;
+        const Z_VID_PROPS video{
+            eZVF_Custom,  eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, double(c.list.rate) / c.list.divisor,
+            eZST_Default, eZ3D_None};
+        const Z_AUD_PROPS audio{1, 48000, 16, 0};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.Add(Sounding(c.film, "not(n-" + std::to_string(c.film.sampleRate / 2) + ")"), c.range);
+        list.AddFading(Sounding(c.list, "0"));
+        list.PlayToEnd();
+        std::vector<int> sound;
+        for (const Shown& frame : list.From(0))
+            for (int sample : frame.sound) sound.push_back(std::abs(sample));
+        EXPECT_NEAR(std::ranges::max_element(sound) - sound.begin(), 24000, 40);    // another sample rate costs 39
+    }
+}
+
 // The tone is in the second film, which the third one follows before it is fully there.
 TEST(Transition, AToneComesAndGoesWithoutAClickInTwoTransitionsAtOnce) {
     MixingList list;
