@@ -406,7 +406,8 @@ bool Playback::DropsFrames() {
     if (isHeld_ && !isLost && signal != StreamSignal::Good) return false;
     const int64_t least = ToRefTime(options_->netBufferMin.Get());
     if (!status.bringsSegments) {
-        if (ready_.size() > 1 && std::ranges::any_of(ready_, &ReadyFrame::isOld)) return true;
+        const bool hasNewer = ready_.size() > 1 && status.buffered > 0;    // else it may be one of slides
+        if (hasNewer && std::ranges::any_of(ready_, &ReadyFrame::isOld)) return true;
         if (!isHeld_) return isLost || status.buffered >= least;
     }
     const auto now = std::chrono::steady_clock::now();

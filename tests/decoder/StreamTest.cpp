@@ -493,6 +493,16 @@ TEST(Stream, WhileNobodySeesItNothingIsKeptFromBeforeASilence) {
     EXPECT_GE(player.receiver->WaitFor(1).number, 90);
 }
 
+// The next one may be long in coming, and its sound goes on.
+TEST(Stream, WhileNobodySeesItASlideStays) {
+    Server server(ReadWholeFile(MakeClip({.name = "slides.ts", .frames = 12, .rate = 1, .rateDivisor = 2})), false);
+    Player player(server.Url(), "network.buffer_min=0.5 read_url.max_wait=60000 ::analyzeduration=500000");
+    player.file->FilePlayStart();
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));    // it has time to leave out too much
+    player.Start();
+    player.receiver->WaitFor(20);
+}
+
 // Though the rest of what was sent before is still there.
 TEST(Stream, WhileNobodySeesItItConnectsAnew) {
     Server server(Film(), false);
