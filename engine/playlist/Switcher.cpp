@@ -17,6 +17,8 @@ using Item = ItemList::Item;
 
 namespace {
 
+constexpr double kStandsStill = 0.1;    // below this playback rate
+
 // As the background an object repeats that an item plays once.
 void RepeatShared(const Item& item, bool repeats) {
     ComPtr<IZContainer_I> list;
@@ -97,8 +99,9 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
 // False: the switch is a cut.
 bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode mode) {
     PropertyTree& options = list_.owner.Tree();
+    const bool standsStill = std::abs(list_.owner.PlaybackRate()) < kStandsStill;
     if (!to || to->IsCommand() ||
-        (mode == SwitchMode::Position && !ReadOption(options, list_options::kSetPosTransition)))
+        (mode == SwitchMode::Position && (standsStill || !ReadOption(options, list_options::kSetPosTransition))))
         return false;
     const Item entering = ActiveForm(to), source = leaving ? leaving : to, background = list_.items.Background();
     if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;

@@ -542,6 +542,19 @@ TEST(Transition, ASideMayLackSoundOrPicture) {
     }
 }
 
+// The transition would take minutes, and its first picture is the old one.
+TEST(Transition, AJumpShowsItsPictureAtOnceWhileTheListStandsStill) {
+    MixingList list;
+    list.Set("setpos_transition", "true");
+    list.Add(Grey(200, 0, 50));
+    list.AddFading(Grey(100, 0, 50));
+    list.Start();
+    list.record.WaitForFrames(5);
+    ASSERT_EQ(list.file->FileRateSet(0), S_OK);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    EXPECT_EQ(list.Lumas(-1).back(), 100);
+}
+
 TEST(Transition, ItemsThatTakeTurnsFadeEveryTime) {
     MixingList list;
     list.Set("loop", "true");
