@@ -779,7 +779,10 @@ HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;
     playing->FilmBegins(isAnew);
-    if (isAnew) list_.play.ForgetPendingNext();    // a step has led there
+    if (isAnew) {
+        list_.play.ForgetPendingNext();    // a step has led there
+        list_.position.ComeBackTo(playing, 0);
+    }
     return S_OK;
 }
 

@@ -233,6 +233,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (list_.IsPlaying() && goal.item != list_.items.Current()) list_.play.ForgetBegun();
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();
+    if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : 0);    // not as it rewinds
     return hr;
 }
 
@@ -244,11 +245,17 @@ void ListPosition::LeaveAt(int64_t time, bool stands) {
     std::swap(left_, left);
 }
 
+void ListPosition::ComeBackTo(const Item& item, int64_t time) {
+    Left left{QueryFor<IZLink_I>(item->Identity()), time, false};
+    Hold hold(leftLock_);
+    if (left_.item) std::swap(left_, left);
+}
+
 int64_t ListPosition::WhereLeft() {
     Left left;
     {
         Hold hold(leftLock_);
-        left = left_;
+        std::swap(left_, left);
     }
     const auto object = left.item ? ComPtr<IUnknown>::Attach(left.item->LinkedObject_I()) : nullptr;
     const Item item = object ? list_.items.FindListItem(object.Get()) : Item();

@@ -99,11 +99,12 @@ TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
     EXPECT_TRUE(nested == plain);
 }
 
-// Where it was, though its film's news end in the fade, or what was in front of the film is taken away.
+// Where it was, though its film's news end in the fade, or what was in front of the film is taken away. Unless it is
+// sent elsewhere.
 TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
     const std::string clip = MakeClip({.frames = 250});
-    for (const bool hasNews : {true, false}) {
-        SCOPED_TRACE(hasNews);
+    for (const std::string_view meanwhile : {"news", "removal", "position"}) {
+        SCOPED_TRACE(meanwhile);
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
@@ -115,7 +116,7 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
         list.WaitForPicture(110);
         ComPtr<IZItem> film;
         nested->PlaylistGetByIndex(1, nullptr, nullptr, film.Put());
-        if (hasNews) {    // with a second left when it begins to fade out
+        if (meanwhile == "news") {    // with a second left when it begins to fade out
             EXPECT_EQ(film->FileNameSet(BStr(clip), u"change_type=break in=8 out=10"), S_OK);
             list.WaitForPicture(224);
         }
@@ -124,7 +125,8 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
         int last = 0;
         for (const Record::Entry& frame : list.record.Frames())
             if (frame.number >= 100 && frame.number < 200) last = frame.number;
-        if (!hasNews) nested->PlaylistRemoveByIndex(0, 0);
+        if (meanwhile == "removal") nested->PlaylistRemoveByIndex(0, 0);
+        if (meanwhile == "position") nested->PlaylistPosSet(1, 2, 0);
         list.record.WaitUntil([](auto& entries) {    // only the background is left
             auto isOther = [](const Record::Entry& entry) { return entry.number < 0; };
             return entries.size() > 50 && std::all_of(entries.end() - 50, entries.end(), isOther);
@@ -136,7 +138,7 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
             for (size_t i = before; i < entries.size() && next < 0; ++i) next = entries[i].number;
             return next >= 0;
         });
-        EXPECT_EQ(next, last + 1);
+        EXPECT_EQ(next, meanwhile == "position" ? 150 : last + 1);
     }
 }
 
