@@ -15,7 +15,10 @@ constexpr std::string_view kAttribute = "start_time", kAuto = "auto";
 bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
     if (type == eZST_Specified) {
         if (time && !IsDateTime(*time)) return false;
-        specified_ = time ? DateTimeToFileTime(*time) : Get().time;
+        if (time)
+            specified_ = DateTimeToFileTime(*time);
+        else if (specified_ == kNoTime)
+            specified_ = OnClock(0);
         isSecond_ = ComesAgain(specified_);
     }
     type_ = type;

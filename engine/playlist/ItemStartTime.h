@@ -24,8 +24,8 @@ public:
         return {type, type == eZST_Specified ? specified_ : followed_};
     }
 
-    // The time counts only for eZST_Specified; null keeps the one it has. False: it is no time, and nothing has
-    // changed.
+    // The time counts only for eZST_Specified; null keeps the one that a client has given, else the list's. False: it
+    // is no time, and nothing has changed.
     bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
 
     // The specified time from which the others count; kNoTime: there is none.
@@ -58,7 +58,7 @@ public:
 
 private:
     std::atomic<eZStartType> type_{eZST_Off};
-    std::atomic<int64_t> specified_{0}, followed_{0};    // by a client, and by the list: neither overwrites the other
+    std::atomic<int64_t> specified_{kNoTime}, followed_{0};    // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
 };

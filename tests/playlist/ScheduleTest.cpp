@@ -80,6 +80,19 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
     EXPECT_EQ(Coming(), "[16:00:00 stays]");
 }
 
+TEST_F(Schedule, AnItemKeepsItsTimeWhileThatIsSwitchedOff) {
+    Add("red", "out=10");
+    const ComPtr<IZItem> item = Add("green", "out=20");
+    for (const char* time : {"13:00:00", "2024/05/17 14:00:00"}) {
+        StartAt(item, time);
+        for (const eZStartType type : {eZST_Off, eZST_Auto, eZST_Specified}) {
+            item->ItemStartTimeSet(nullptr, type);
+            EXPECT_EQ(item->ItemStartTimeSet(nullptr, eZST_Specified), S_OK);
+            EXPECT_EQ(StartOf(item), time) << type;
+        }
+    }
+}
+
 TEST_F(Schedule, ListsAndRemovesTasks) {
     EXPECT_EQ(scheduler->SchedulerRemoveByIndex(0, 0), Z_E_EMPTY);
     const ComPtr<IZItem> past = Task("2024/05/17 09:00:00", "past");
