@@ -308,10 +308,12 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
 // Under the list lock, so that changes reach the scheduler in their order.
 void ItemList::Reschedule(const Item& item, bool led) {
     const ItemStartTime::Value start = item->StartTime().Get();
-    if (item->Times().leads)
-        scheduler_.SchedulerAddEntry(item.Get(),
-                                     {.kind = StartTime::Item, .time = start.time, .isCommand = item->IsCommand()});
-    else if (led || start.type == eZST_Off)
+    const EntryTimes& times = item->Times();
+    if (start.type == eZST_Specified)    // also while it is skipped: what has run doesn't run again
+        scheduler_.SchedulerAddEntry(
+            item.Get(),
+            {.kind = StartTime::Item, .time = start.time, .isCommand = item->IsCommand(), .rests = !times.leads});
+    else if (led || times.isSkipped || start.type == eZST_Off)
         scheduler_.SchedulerRemoveEntry(item.Get());
 }
 

@@ -31,9 +31,14 @@ void Timetable::Add(IZItem* item, const StartTime& start, int64_t now) {
     ScheduleEntry entry{.item = ComPtr(item), .round = start.leader ? -1 : 0};
     if (const auto known = dueTimes_.find(item); known != dueTimes_.end()) {
         const auto at = entries_.find(known->second);
-        if (at->second.start == start) return;
-        if (!start.leader) entry.round = at->second.round + 1;
-        if (start.leader && at->second.start.leader == start.leader) entry = at->second;
+        const StartTime& was = at->second.start;
+        if (was == start) return;
+        if (start.leader ? was.leader == start.leader : was.kind == start.kind && was.time == start.time)
+            entry = at->second;
+        if (!start.leader) {
+            entry.round = at->second.round + 1;
+            entry.began = kNoTime;
+        }
         coming_.erase(at->first);
         entries_.erase(at);    // the caller has a reference
     }

@@ -31,7 +31,7 @@ struct StartTime {
     IZItem* leader = nullptr;
     int64_t behind = 0;
     bool isCommand = false;    // in the list
-    bool rests = false;        // a task whose time a client has taken away; it may get another
+    bool rests = false;        // a client has taken the task's time away, or skips the item; that may end
 
     bool operator==(const StartTime&) const = default;
 };
@@ -63,7 +63,8 @@ class Timetable {
 public:
     using Entries = std::vector<ScheduleEntry>;
 
-    // An entry whose time stays the same keeps its due time and its runs. A date that has passed never comes due.
+    // An entry whose time stays the same keeps its due time, and its runs also when it has rested. A date that has
+    // passed never comes due.
     void Add(IZItem* item, const StartTime& start, int64_t now);
     std::optional<ScheduleEntry> Remove(IZItem* item);
 

@@ -802,6 +802,7 @@ TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
         }
 }
 
+// The clock runs it while the film before it plays, and then a client skips it for a moment.
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
     AddPictures(0, 10);
@@ -809,10 +810,15 @@ TEST_F(Schedule, PassesACommandThatHasRun) {
     playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
     StartAt(command, "13:00:00");
     AddPictures(20, 22);
-    AtPicture(*this, 3, [&] { SetClock("13:00:00"); });
+    AtPicture(*this, 3, [&] {
+        SetClock("13:00:00");
+        record.WaitForEvent("gain -6");
+        for (const char16_t* skips : {u"true", u"false"}) command.As<IZProps>()->PropsSet(u"skip", skips);
+    });
     ASSERT_EQ(Start(), S_OK);
     record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 21, &Record::Entry::number) > 1; });
     EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
+    EXPECT_EQ(RunsOf(command), 1);
 }
 
 TEST_F(Schedule, AnAutomaticStartRestsWithoutASpecifiedOne) {
