@@ -31,12 +31,6 @@ void EndItsPause(const Item& playing) {
         playing->ItemFilePlayStart();
 }
 
-// Which a client may move. An automatic one moves with others.
-int64_t FixedStart(const Item& item) {
-    const ItemStartTime::Value start = item->StartTime().Get();
-    return start.type == eZST_Specified ? start.time : 0;
-}
-
 }    // namespace
 
 // ---- As clients ask for it ----
@@ -384,14 +378,16 @@ void PlayControl::WaitOn(const Item& item) {
 
 void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
-    begunFor_ = FixedStart(item);
+    begunFor_ = list_.scheduler.StartMoment(item.Get());
     begun_ = item;
     const NestedList nested(item);
     if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
         nested->play.MarkBegun(first);
 }
 
-bool PlayControl::TakeBegun(const Item& item) { return begun_.ReleaseIf(item) && begunFor_ == FixedStart(item); }
+bool PlayControl::TakeBegun(const Item& item) {
+    return begun_.ReleaseIf(item) && begunFor_ == list_.scheduler.StartMoment(item.Get());
+}
 
 bool PlayControl::IsVainWait(const Item& awaited) const {
     if (!awaited) return false;

@@ -196,7 +196,7 @@ private:
     CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
     std::atomic<bool> isSought_{false};    // a client has sent the list to the one that it awaits
     CAutoObj<CCoZItem> begun_;
-    std::atomic<int64_t> begunFor_{0};
+    std::atomic<int64_t> begunFor_{0};        // the moment that is used up; an automatic one moves with others
     CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
     std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
     CAutoObj<CCoZItem> missed_;

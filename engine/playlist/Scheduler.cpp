@@ -102,6 +102,12 @@ int64_t Scheduler::UntilStart(IZItem* item) {
     return entries_.UntilStart(item, now);
 }
 
+int64_t Scheduler::StartMoment(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return entries_.StartMoment(item, now);
+}
+
 bool Scheduler::TakeRun(IZItem* item) {
     Hold hold(lock_);
     const int64_t now = Now();

@@ -207,6 +207,13 @@ int64_t Timetable::UntilStart(IZItem* item, int64_t now) {
     return IsDaily(*entry) && HasPassedToday(entry->due - kDay, now) ? 0 : entry->due - now;
 }
 
+int64_t Timetable::StartMoment(IZItem* item, int64_t now) {
+    const ScheduleEntry* entry = Find(item);
+    if (!entry || entry->start.kind != StartTime::Item) return 0;
+    const bool isDue = coming_.contains(entry->due) && entry->due <= now;
+    return isDue || UntilStart(item, now) > 0 ? entry->next : entry->last;
+}
+
 void Timetable::PassTo(IZItem* item, int64_t now) {
     auto indexOf = [](IZItem* of) {
         int32_t index = -1;

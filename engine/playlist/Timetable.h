@@ -83,6 +83,8 @@ public:
     // people read it: in the afternoon that of this morning has passed, in the evening it is tomorrow's, and shortly
     // after midnight that of last evening has passed.
     int64_t UntilStart(IZItem* item, int64_t now);
+    // The moment at which the item's own start time comes, or has just come; 0 without one.
+    int64_t StartMoment(IZItem* item, int64_t now);
     // The list has come to this command: whether it is to run now. It runs once for each of its times, here or by the
     // clock; one without an entry always runs.
     bool TakeRun(IZItem* item, int64_t now);

@@ -958,6 +958,40 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     }
 }
 
+// Its time is taken away until that moment has passed; the next day it comes again.
+TEST_F(Schedule, AStartByAClientUsesUpOneTimeOnly) {
+    using Change = std::function<void(const ComPtr<IZItem>&)>;
+    const struct {
+        const char* name;
+        Change change, back;
+    } cases[] = {{"skipped", [](auto& item) { item.template As<IZProps>()->PropsSet(u"skip", u"true"); },
+                  [](auto& item) { item.template As<IZProps>()->PropsRemove(u"skip"); }},
+                 {"without a time", [](auto& item) { item->ItemStartTimeSet(nullptr, eZST_Off); },
+                  [](auto& item) { StartAt(item, "13:00:00"); }}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::playlist.eol_rewind", "false");
+        list.AddPictures(0, 5);
+        const ComPtr<IZItem> item = list.AddPictures(10, 15);
+        list.StartAt(item, "13:00:00");
+        list.Task("13:00:00.040", "later");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Stopped);
+        AtPicture(list, 12, [&] { c.change(item); });
+        ASSERT_EQ(item->FilePlayStart(), S_OK);
+        list.record.WaitForEvent("EOL");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("later");
+        c.back(item);
+        list.SetClock("2024/05/18 12:59:59.900");
+        list.record.WaitUntil(
+            [](auto& entries) { return std::ranges::count(entries, 14, &Record::Entry::number) > 1; });
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 10-14");
+    }
+}
+
 TEST_F(Schedule, ANestedListThatItWaitsForKeepsItsTimeThoughOneInItIsDueBefore) {
     Set("loop", "false");
     Set("rate_control", "1");
