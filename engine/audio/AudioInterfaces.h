@@ -10,7 +10,9 @@ struct IZAudio_I : IUnknown {
     virtual HRESULT TrackOrderSet_I(IZAudioTrack* track, int32_t order) = 0;
     virtual HRESULT TrackOrderGet_I(IZAudioTrack* track, int32_t* order) = 0;
 
-    // The commands "gain" and "mute", for all tracks that there are and those that come later.
-    virtual HRESULT TracksGainSet_I(int32_t channel, double gain, double ramp) = 0;
-    virtual HRESULT TracksMuteSet_I(int32_t channel, int32_t mute, double ramp) = 0;
+    // The commands "gain", "mute" and "audio-track". They come ahead of the film that brings a track, so they also hold
+    // for tracks that come later. A track number below 0 means all of them.
+    virtual HRESULT TracksGainSet_I(int32_t track, int32_t channel, double gain, double ramp) = 0;
+    virtual HRESULT TracksMuteSet_I(int32_t track, int32_t channel, int32_t mute, double ramp) = 0;
+    virtual HRESULT NumberedModeSet_I(int32_t track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) = 0;
 };

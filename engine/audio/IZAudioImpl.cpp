@@ -218,14 +218,20 @@ HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
     return WithOwnTracks([&](TrackList& list) { return list.TrackOrderGet_I(track, order); });
 }
 
-HRESULT IZAudioImpl::TracksGainSet_I(int32_t channel, double gain, double ramp) {
+HRESULT IZAudioImpl::TracksGainSet_I(int32_t track, int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    return WithAllHeard([&](TrackList& list) { list.SetGains(channel, gain, ramp); });
+    return WithAllHeard([&](TrackList& list) { list.SetGains(track, channel, gain, ramp); });
 }
 
-HRESULT IZAudioImpl::TracksMuteSet_I(int32_t channel, int32_t mute, double ramp) {
+HRESULT IZAudioImpl::TracksMuteSet_I(int32_t track, int32_t channel, int32_t mute, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    return WithAllHeard([&](TrackList& list) { list.SetMutes(channel, mute != 0, ramp); });
+    return WithAllHeard([&](TrackList& list) { list.SetMutes(track, channel, mute != 0, ramp); });
+}
+
+HRESULT IZAudioImpl::NumberedModeSet_I(int32_t track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
+    return WithAllHeard([&](TrackList& list) {
+        for (const TrackList::Track& named : list.Expect(track)) list.SetMode(*named, mode, addToTrack, addGain);
+    });
 }
 
 // ---- For the object ----

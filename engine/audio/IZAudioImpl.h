@@ -39,8 +39,9 @@ public:
     HRESULT TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) final;
     HRESULT TrackOrderSet_I(IZAudioTrack* track, int32_t order) final;
     HRESULT TrackOrderGet_I(IZAudioTrack* track, int32_t* order) final;
-    HRESULT TracksGainSet_I(int32_t channel, double gain, double ramp) final;
-    HRESULT TracksMuteSet_I(int32_t channel, int32_t mute, double ramp) final;
+    HRESULT TracksGainSet_I(int32_t track, int32_t channel, double gain, double ramp) final;
+    HRESULT TracksMuteSet_I(int32_t track, int32_t channel, int32_t mute, double ramp) final;
+    HRESULT NumberedModeSet_I(int32_t track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) final;
 
     // ---- For the object ----
 

@@ -132,14 +132,11 @@ TrackSettings TrackList::NewTrack() const {
     return settings;
 }
 
-void TrackList::UpdateTracks() {
-    const std::vector<int> counts = CountChannels();
-    const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
-
+void TrackList::MakeInputTracks(int32_t count) {
     int32_t highest = -1;
     for (const Track& track : tracks_)
-        if (!track->isVirtual && track->number < wanted) highest = std::max(highest, track->number);
-    for (int32_t number = highest + 1; number < wanted; ++number) {
+        if (!track->isVirtual && track->number < count) highest = std::max(highest, track->number);
+    for (int32_t number = highest + 1; number < count; ++number) {
         auto isIt = [=](const Track& track) { return !track->isVirtual && track->number == number; };
         if (std::ranges::any_of(known_, isIt)) continue;
         TrackSettings settings = NewTrack();
@@ -147,6 +144,12 @@ void TrackList::UpdateTracks() {
         settings.description = "Track " + std::to_string(number);
         known_.push_back(std::make_shared<AudioTrack>(std::move(settings)));
     }
+}
+
+void TrackList::UpdateTracks() {
+    const std::vector<int> counts = CountChannels();
+    const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
+    MakeInputTracks(wanted);
     const int32_t before = std::exchange(inputTracks_, wanted);
     SelectTracks();
     for (const Track& track : tracks_) {
@@ -225,6 +228,17 @@ HRESULT TrackList::TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode m
     return S_OK;
 }
 
+std::vector<TrackList::Track> TrackList::Expect(int32_t number) {
+    if (number < 0) return known_;
+    if (const Track there = FindNumber(number)) return {there};
+    if (number >= kMaxAudioTracks) return {};
+    MakeInputTracks(number + 1);    // with those before it, or the output's order would change
+    std::vector<Track> expected;
+    std::ranges::copy_if(known_, std::back_inserter(expected),
+                         [=](const Track& track) { return !track->isVirtual && track->number == number; });
+    return expected;
+}
+
 void TrackList::SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb) {
     track.mode = mode;
     for (const Track& other : known_)
@@ -282,17 +296,19 @@ HRESULT TrackList::TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) c
 
 // ---- All at once ----
 
-void TrackList::SetGains(int32_t channel, double db, double seconds) {
+void TrackList::SetGains(int32_t number, int32_t channel, double db, double seconds) {
+    const std::vector<Track> tracks = Expect(number);
     ForPlaces(channel, [&](size_t place) {
-        forAll_.gainsDb[place] = LimitDecibels(db);
-        for (const Track& track : known_) track->SetGain(place, db, seconds);
+        if (number < 0) forAll_.gainsDb[place] = LimitDecibels(db);
+        for (const Track& track : tracks) track->SetGain(place, db, seconds);
     });
 }
 
-void TrackList::SetMutes(int32_t channel, bool mute, double seconds) {
+void TrackList::SetMutes(int32_t number, int32_t channel, bool mute, double seconds) {
+    const std::vector<Track> tracks = Expect(number);
     ForPlaces(channel, [&](size_t place) {
-        forAll_.mutes[place] = mute;
-        for (const Track& track : known_) track->SetMute(place, mute, seconds);
+        if (number < 0) forAll_.mutes[place] = mute;
+        for (const Track& track : tracks) track->SetMute(place, mute, seconds);
     });
 }
 

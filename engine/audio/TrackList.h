@@ -39,6 +39,8 @@ public:
     HRESULT Add(int32_t source, std::vector<int> channels, std::string description, Track* added);
     HRESULT Remove(const IZAudioTrack* handle);
 
+    // The one with this number, also ahead of the input that brings it; below 0: all that there have been.
+    std::vector<Track> Expect(int32_t number);
     void SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     HRESULT TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     int32_t GetAddToTrack(const AudioTrack& track) const;    // as TrackModeSet_I takes it
@@ -48,9 +50,10 @@ public:
 
     // ---- All at once ----
 
-    // Also of those that the input lacks for now or that come later. `channel` below 0: of all their channels.
-    void SetGains(int32_t channel, double db, double seconds);
-    void SetMutes(int32_t channel, bool mute, double seconds);
+    // Also of those that the input lacks for now or that come later. `number` below 0: of all tracks; `channel` below
+    // 0: of all their channels.
+    void SetGains(int32_t number, int32_t channel, double db, double seconds);
+    void SetMutes(int32_t number, int32_t channel, bool mute, double seconds);
 
     void CopyFrom(const TrackList& other);    // handles stay there
     std::shared_ptr<const KeptTracks> Keep() const;
@@ -69,6 +72,7 @@ private:
     std::vector<Track> ByPosition() const;
     void UpdateAsked();
     TrackSettings NewTrack() const;
+    void MakeInputTracks(int32_t count);    // those that are missing
     std::vector<int> CountChannels() const;
     void UpdateTracks();
     void NumberVirtualTracks();

@@ -30,7 +30,7 @@ public:
           file_(QueryFor<IZFile>(object)),
           object_(QueryFor<IZObject>(object)),
           list_(QueryFor<IZPlaylist>(object)),
-          audio_(QueryFor<IZAudio>(object)) {
+          audio_(QueryFor<IZAudio_I>(object)) {
         if (!isPlain_) ParseAttributes(values_, param);
     }
 
@@ -121,27 +121,19 @@ public:
         const int32_t number = GetNodeAttribute(values_, "track", -1);
         const int32_t channel = GetNodeAttribute(values_, "channel", -1);
         const double ramp = GetNodeAttribute(values_, "ramp", kShortRamp);
-        const ComPtr<IZAudio_I> all = number < 0 ? audio_.As<IZAudio_I>() : nullptr;
-        ComPtr<IZAudioTrack> track;
-        if (audio_ && number >= 0) audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
+        if (!audio_) return S_OK;
         if (IsGiven("mute")) {
             const bool mute = isPlain_ ? ParseBoolText(plain_) : GetNodeAttribute(values_, "mute", false);
-            if (all) all->TracksMuteSet_I(channel, mute, ramp);
-            if (track) track->TrackMuteSet(channel, mute, ramp);
+            audio_->TracksMuteSet_I(number, channel, mute, ramp);
         }
-        if (IsGiven("gain")) {
-            if (all) all->TracksGainSet_I(channel, Number("gain"), ramp);
-            if (track) track->TrackGainSet(channel, Number("gain"), ramp);
-        }
+        if (IsGiven("gain")) audio_->TracksGainSet_I(number, channel, Number("gain"), ramp);
         return S_OK;
     }
     HRESULT ChooseTrack() {
         const int32_t number = Integer("track");
-        ComPtr<IZAudioTrack> track;
-        if (audio_ && number >= 0) audio_->AudioTrackGetByIndex(number, nullptr, track.Put());
-        if (!track) return S_OK;
-        track->TrackModeSet(PropsGetEnum(values_, "mode", kTrackModeNames, eZAT_Exclusive),
-                            GetNodeAttribute(values_, "add-to", 0), GetNodeAttribute(values_, "add-gain", 0));
+        if (!audio_ || number < 0) return S_OK;
+        audio_->NumberedModeSet_I(number, PropsGetEnum(values_, "mode", kTrackModeNames, eZAT_Exclusive),
+                                  GetNodeAttribute(values_, "add-to", 0), GetNodeAttribute(values_, "add-gain", 0));
         return S_OK;
     }
 
@@ -213,7 +205,7 @@ private:
     const ComPtr<IZFile> file_;
     const ComPtr<IZObject> object_;
     const ComPtr<IZPlaylist> list_;
-    const ComPtr<IZAudio> audio_;
+    const ComPtr<IZAudio_I> audio_;
 };
 
 constexpr struct {

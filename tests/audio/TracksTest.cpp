@@ -168,21 +168,24 @@ TEST(Tracks, WhatIsSetForAllHoldsForThoseThatComeLater) {
         std::function<void(TrackOwner&)> change;
         std::vector<int> channels;
     } cases[] = {
-        {"muted", [](auto& o) { o.TracksMuteSet_I(-1, true, 0); }, {0, 0, 0, 0, 0, 0}},
-        {"only one side", [](auto& o) { o.TracksMuteSet_I(1, true, 0); }, {1, 0, 3, 0, 5, 0}},
-        {"louder", [](auto& o) { o.TracksGainSet_I(-1, 20, 0); }, {10, 20, 30, 40, 50, 60}},
+        {"muted", [](auto& o) { o.TracksMuteSet_I(-1, -1, true, 0); }, {0, 0, 0, 0, 0, 0}},
+        {"only one side", [](auto& o) { o.TracksMuteSet_I(-1, 1, true, 0); }, {1, 0, 3, 0, 5, 0}},
+        {"louder", [](auto& o) { o.TracksGainSet_I(-1, -1, 20, 0); }, {10, 20, 30, 40, 50, 60}},
         {"as before",
-         [](auto& o) { o.TracksMuteSet_I(-1, true, 0), o.TracksMuteSet_I(-1, false, 0); },
+         [](auto& o) { o.TracksMuteSet_I(-1, -1, true, 0), o.TracksMuteSet_I(-1, -1, false, 0); },
          {1, 2, 3, 4, 5, 6}},
         {"but one",
-         [](auto& o) { o.TracksMuteSet_I(-1, true, 0), o.Track(0)->TrackMuteSet(-1, false, 0); },
+         [](auto& o) { o.TracksMuteSet_I(-1, -1, true, 0), o.Track(0)->TrackMuteSet(-1, false, 0); },
          {1, 2, 0, 0, 0, 0}},
+        {"only one that comes later",
+         [](auto& o) { o.TracksMuteSet_I(1, 0, true, 0), o.TracksGainSet_I(1, -1, 20, 0); },
+         {1, 2, 0, 40, 5, 6}},
         {"one that was set by itself",
          [](auto& o) {
              o.SetInputProps({4, 48000, 16, 0});
              o.Track(1)->TrackMuteSet(-1, true, 0);
              o.SetInputProps({2, 48000, 16, 0});
-             o.TracksGainSet_I(-1, 20, 0);
+             o.TracksGainSet_I(-1, -1, 20, 0);
          },
          {10, 20, 0, 0, 50, 60}},
         {"one that is away",
@@ -190,7 +193,7 @@ TEST(Tracks, WhatIsSetForAllHoldsForThoseThatComeLater) {
              o.SetInputProps({4, 48000, 16, 0});
              o.Track(1)->TrackMuteSet(-1, true, 0);
              o.SetInputProps({2, 48000, 16, 0});
-             o.TracksMuteSet_I(-1, false, 0);
+             o.TracksMuteSet_I(-1, -1, false, 0);
          },
          {1, 2, 3, 4, 5, 6}},
     };

@@ -123,6 +123,29 @@ TEST(ListSound, ACommandBeforeTheStartHoldsFromTheFirstSampleOn) {
         }
 }
 
+TEST(ListSound, ACommandForATrackComesAheadOfTheFilmThatBringsIt) {
+    const std::string one = SteadyFilm(2, "25600"), two = SteadyFilm(4, "100*(ch+1)", 10, "four.mov");
+    const struct {
+        const char16_t *command, *param;
+        std::vector<int> channels;
+    } cases[] = {{u"audio-track", u"1", {300, 400}},
+                 {u"audio-track", u"track=0 mode=disabled-add add-to=1", {400, 600}},
+                 {u"gain", u"gain=20 track=1 ramp=0", {100, 200, 3000, 4000}},
+                 {u"mute", u"mute=true track=1", {100, 200, 0, 0}},
+                 {u"audio-track", u"2", {100, 200, 300, 400}}};    // which it hasn't either
+    for (const bool isFirst : {true, false})
+        for (const auto& [command, param, channels] : cases) {
+            SoundList list;
+            if (!isFirst) list.Add(one);
+            list.playlist->PlaylistCommandAdd(command, param);
+            ASSERT_EQ(list.Add(two).As<IZAudio>()->AudioSplitStringSet(u"2, 2"), S_OK);
+            const std::vector<Heard> heard = list.Play();
+            ASSERT_EQ(heard.size(), isFirst ? 10u : 20u);
+            for (size_t i = heard.size() - 10; i < heard.size(); ++i)
+                EXPECT_EQ(heard[i].Channels(), channels) << ToUtf8(command) << ' ' << ToUtf8(param) << ", " << i;
+        }
+}
+
 TEST(ListSound, AMuteHoldsForFilmsWithMoreTracks) {
     const std::string one = SteadyFilm(2, "25600"), two = SteadyFilm(4, "25600", 10, "four.mov");
     for (const std::string comesWith : {"the next item", "news", "a nested list"}) {
