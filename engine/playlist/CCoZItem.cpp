@@ -114,7 +114,7 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
     return inner.As<IZObject>();
 }
 
-CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
+CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner && !container) {
     InitProps(kItemProps);
     inner_ = QueryFor<IUnknown>(inner);
     record_ = ObjectRecord::Join(inner_.Get().Get(), QueryFor<IZLink_I>(Identity()).Get());

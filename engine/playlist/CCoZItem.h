@@ -191,6 +191,8 @@ public:
     // can be none. S_FALSE: when it was made it wasn't needed any more.
     HRESULT PlayCopy(bool goesOn, const std::function<bool()>& isNeeded);
 
+    // It was made for one, and is no entry of a list.
+    bool IsBackground() const { return isBackground_; }
     // It lies in another item, not in a list.
     bool IsBreak() const { return static_cast<bool>(container_.Get().As<IZItem>()); }
 
@@ -281,6 +283,7 @@ private:
 
     CAutoObj<IUnknown> inner_;
     CAutoObj<IUnknown> original_;    // while a copy plays
+    const bool isBackground_;
     ContainerLink container_;
     std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
     CAutoObj<CCoZItem> standsFor_;

@@ -277,9 +277,11 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
     ComPtr<IZObject> object = ResolveInnerObject(order.object);
-    // A background repeats, which the item that it is made of must not.
-    const bool isBackgroundOfItem = opening == Opening::Playing && QueryFor<IZItem>(order.object);
-    const bool isWanted = object && !Has(params, "copy") && (!isBackgroundOfItem || object.As<IZDevice>());
+    // A background repeats and an item must not, so the one that is made of the other is a copy.
+    const ComPtr<CCoZItem> source = CCoZItem::Of(order.object);
+    const bool isOfBackground = source && source->IsBackground();
+    const bool mustCopy = isOfBackground || (source && opening == Opening::Playing);
+    const bool isWanted = object && !Has(params, "copy") && (!mustCopy || object.As<IZDevice>());
     if (isWanted && (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container))) return E_INVALIDARG;
     const bool isGiven = isWanted && !PlaysForClient(object);
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
@@ -314,6 +316,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
             PropsSetAny(object.Get(), list_options::kLoop.path, "true");
     }
     if (pattern) {
+        if (isOfBackground) SetNodeAttribute(pattern, "loop", "false");
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
         if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);

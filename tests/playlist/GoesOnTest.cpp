@@ -1136,6 +1136,21 @@ TEST(RunningList, PlaysAnItemOnceThatIsItsBackgroundToo) {
     EXPECT_TRUE(runs.starts_with("0-4 100-104")) << runs;
 }
 
+TEST(RunningList, PlaysAnItemOnceThatIsMadeOfABackground) {
+    for (const char16_t* params : {u"", u"copy"})
+        for (const bool isOwn : {true, false}) {
+            TestList other;
+            OnePass list;
+            ComPtr<IZItem> film;
+            (isOwn ? list.playlist : other.playlist)
+                ->PlaylistBackgroundSet(nullptr, BStr(LongFilm()), BStr(Pictures(0, 4)), film.Put());
+            if (isOwn) list.playlist->PlaylistBackgroundSet(nullptr, nullptr, nullptr, nullptr);
+            ASSERT_EQ(list.playlist->PlaylistAdd(film.Get(), nullptr, params), S_OK);
+            list.Add(LongFilm(), Pictures(100, 104));
+            EXPECT_EQ(list.Play(), "0-4 100-104") << ToUtf8(params) << ", " << isOwn;
+        }
+}
+
 TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
