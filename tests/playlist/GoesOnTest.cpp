@@ -1151,6 +1151,24 @@ TEST(RunningList, PlaysAnItemOnceThatIsMadeOfABackground) {
         }
 }
 
+TEST(RunningList, PlaysAFilmWholeThatAnotherListHasRewoundBackwards) {
+    for (const bool isFirst : {true, false}) {
+        TestList other;
+        other.Set("loop", "false");
+        const ComPtr<IZItem> film = other.Add(LongFilm(), Pictures(0, 4));
+        other.file->FileRateSet(-1);
+        other.Start();
+        other.record.WaitForEvent("EOL");
+        for (double position = 0; position < 0.1; film.As<IZFile>()->FilePosGet(&position))
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+
+        OnePass list;
+        if (!isFirst) list.Add(LongFilm(), Pictures(100, 104));
+        ASSERT_EQ(list.playlist->PlaylistAdd(film.Get(), nullptr), S_OK);
+        EXPECT_EQ(list.Play(), isFirst ? "0-4" : "100-104 0-4");
+    }
+}
+
 TEST(RunningList, EndsAPauseOnACommandThatItIsSentToAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
