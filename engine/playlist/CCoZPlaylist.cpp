@@ -739,7 +739,7 @@ HRESULT CCoZPlaylist::FilmLeavesHere_I(int64_t time) {
     const Item playing = list_.GetPlayingItem();
     list_.position.LeaveAt(time, FilmPosGet_I(nullptr) == S_OK);
     const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;
-    return film ? film->FilmLeavesHere_I(time) : S_FALSE;
+    return film ? film->FilmLeavesHere_I(playing->Position()) : S_FALSE;
 }
 
 void CCoZPlaylist::FilmStands_I() {

@@ -36,13 +36,22 @@ void ItemCue::MarkAtStart(uint64_t changesBefore) {
     if (state_ == Anywhere && changes_ == changesBefore) SetState(AtStart);
 }
 
-void ItemCue::MarkMoved() {
-    Hold hold(lock_);
+void ItemCue::MoveTo(State state) {
     if (state_ == OnAir) return;
     const int64_t leftAt = leftAt_, sentTo = sentTo_;    // what has faded out goes on there all the same
-    SetState(Anywhere);
+    SetState(state);
     leftAt_ = leftAt;
     sentTo_ = sentTo;
+}
+
+void ItemCue::MarkMoved() {
+    Hold hold(lock_);
+    MoveTo(Anywhere);
+}
+
+void ItemCue::MarkSentItself() {
+    Hold hold(lock_);
+    MoveTo(Seeked);
 }
 
 void ItemCue::MarkStale() {

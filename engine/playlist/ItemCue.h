@@ -24,6 +24,8 @@ public:
     // for another speed.
     void MarkStale();
     void MarkSeeked();    // this pass begins at a position that was asked for: ToStart leaves it there
+    // The same for a nested list that has chosen it itself: it also comes back there from a transition.
+    void MarkSentItself();
     void MarkOnAir();
     void MarkOffAir();    // if it was on air
 
@@ -38,6 +40,7 @@ public:
 private:
     enum State { Anywhere, AtStart, Seeked, OnAir };
     void SetState(State state) REQUIRES(lock_);
+    void MoveTo(State state) REQUIRES(lock_);
 
     Lock lock_;    // also while the item is being seeked to its start
     State state_ GUARDED_BY(lock_) = Anywhere;

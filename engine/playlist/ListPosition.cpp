@@ -233,20 +233,23 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (list_.IsPlaying() && goal.item != list_.items.Current()) list_.play.ForgetBegun();
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();
-    if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : 0);    // not as it rewinds
+    if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : -1);    // not as it rewinds
     return hr;
 }
 
 void ListPosition::LeaveAt(int64_t time, bool stands) {
     const Item item = WithoutCommand(list_.items.Current());
     if (!item) return;
-    Left left{QueryFor<IZLink_I>(item->Identity()), stands ? item->PlayPosition() : time - item->ListOffset(), stands};
+    Left left{.item = QueryFor<IZLink_I>(item->Identity()),
+              .time = stands ? item->PlayPosition() : time - item->ListOffset(),
+              .stands = stands,
+              .isInList = item->IsPlaylistItem() && !item->GetActiveItem()};
     Hold hold(leftLock_);
     std::swap(left_, left);
 }
 
 void ListPosition::ComeBackTo(const Item& item, int64_t time) {
-    Left left{QueryFor<IZLink_I>(item->Identity()), time, false};
+    Left left{.item = QueryFor<IZLink_I>(item->Identity()), .time = time, .isInList = time < 0};
     Hold hold(leftLock_);
     if (left_.item) std::swap(left_, left);
 }
@@ -260,6 +263,7 @@ int64_t ListPosition::WhereLeft() {
     const auto object = left.item ? ComPtr<IUnknown>::Attach(left.item->LinkedObject_I()) : nullptr;
     const Item item = object ? list_.items.FindListItem(object.Get()) : Item();
     if (!item) return list_.items.Current() ? list_.items.Current()->ListOffset() : 0;
+    if (left.isInList) return item->ItemTimeWithBreaks(NestedList(item)->position.WhereLeft(), false);
     const double rate = left.stands ? NestedList::SourceOf(item)->Range().inputRate : 0;
     const int64_t picture = rate > 0 ? ToRefTime(1 / rate) : 0;
     return item->ListOffset() + left.time + (list_.owner.PlaybackRate() < 0 ? -picture : picture);
@@ -268,7 +272,7 @@ int64_t ListPosition::WhereLeft() {
 HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
     const Item current = list_.items.Current();
     if (!hasTime) {
-        goal.item->Record()->cue.MarkSeeked();    // a nested list has chosen its position itself
+        goal.item->Record()->cue.MarkSentItself();
         if (goal.item == current) return S_FALSE;
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }

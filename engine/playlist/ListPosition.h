@@ -59,7 +59,8 @@ public:
     // The list around this one fades out with the frame of this time. `stands`: news play, or a break by the clock. On
     // the delivering thread.
     void LeaveAt(int64_t time, bool stands);
-    // It is sent elsewhere in that fade, or another film begins there: then it comes back to this place.
+    // It is sent elsewhere in that fade, or another film begins there: then it comes back to this place, below 0 to
+    // where a nested list has gone by itself.
     void ComeBackTo(const ItemList::Item& item, int64_t time);
     // Where it goes on behind that, whatever has come or gone in front of that item; if that has gone itself, with what
     // follows.
@@ -84,8 +85,9 @@ private:
 
     struct Left {
         ComPtr<IZLink_I> item;
-        int64_t time = 0;       // in the item's play time
-        bool stands = false;    // behind the picture that was shown then
+        int64_t time = 0;         // in the item's play time
+        bool stands = false;      // behind the picture that was shown then
+        bool isInList = false;    // it is a nested list, which remembers its own place
     };
     Lock leftLock_;
     Left left_ GUARDED_BY(leftLock_);    // no item: it hasn't left

@@ -103,13 +103,19 @@ TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
 // sent elsewhere.
 TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
     const std::string clip = MakeClip({.frames = 250});
-    for (const std::string_view meanwhile : {"news", "removal", "position"}) {
+    for (const std::string_view meanwhile : {"news", "removal", "position", "position in a list inside"}) {
         SCOPED_TRACE(meanwhile);
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
         const ComPtr<IZItem> item = list.Add("", "playlist");
-        const auto nested = item.As<IZPlaylist>();
+        const bool isSent = meanwhile.starts_with("position");
+        auto nested = item.As<IZPlaylist>();
+        if (meanwhile.ends_with("inside")) {
+            ComPtr<IZItem> inside;
+            nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            nested = inside.As<IZPlaylist>();
+        }
         for (const char16_t* range : {u"out=0.2", u"in=4"}) nested->PlaylistAdd(nullptr, BStr(clip), range);
         item.As<IZProps>()->PropsSet(u"transition_out::time", u"1.4");
         ASSERT_EQ(list.Start(), S_OK);
@@ -126,7 +132,7 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
         for (const Record::Entry& frame : list.record.Frames())
             if (frame.number >= 100 && frame.number < 200) last = frame.number;
         if (meanwhile == "removal") nested->PlaylistRemoveByIndex(0, 0);
-        if (meanwhile == "position") nested->PlaylistPosSet(1, 2, 0);
+        if (isSent) nested->PlaylistPosSet(1, 2, 0);
         list.record.WaitUntil([](auto& entries) {    // only the background is left
             auto isOther = [](const Record::Entry& entry) { return entry.number < 0; };
             return entries.size() > 50 && std::all_of(entries.end() - 50, entries.end(), isOther);
@@ -138,7 +144,7 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
             for (size_t i = before; i < entries.size() && next < 0; ++i) next = entries[i].number;
             return next >= 0;
         });
-        EXPECT_EQ(next, meanwhile == "position" ? 150 : last + 1);
+        EXPECT_EQ(next, isSent ? 150 : last + 1);
     }
 }
 
