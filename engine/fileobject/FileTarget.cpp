@@ -44,7 +44,6 @@ constexpr ptrdiff_t kMostOpen = 4;    // of what was interrupted, besides the ob
 constexpr std::chrono::milliseconds kStands{100};
 constexpr std::chrono::seconds kFileLook{1};    // a file that is still being written changes in that time
 
-constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};    // whatever it plays
 // What is said about one target, and not about what the object plays.
 constexpr std::string_view kOfTheTarget[] = {"tc_start", "tc_in",    "tc_out",        "in", "out", "in_text",
                                              "out_text", "duration", "start_timecode"};
@@ -848,8 +847,9 @@ void CCoZFile::EndInterruption() {
     const std::optional<WaitingTarget> own = programme_.Own();
     if (!own || own->interruptedAt->position < 0) return;
     programme_.EndInterruptions();
-    MakePresent(*own);
-    ApplyTarget(*own);
+    const WaitingTarget film = *programme_.Own();
+    MakePresent(film);
+    ApplyTarget(film);
 }
 
 // Those that the parameters of a break are going to change.
@@ -960,7 +960,7 @@ void CCoZFile::LeaveOut(const WaitingTarget& target) {
     if (own && own->file == target.file)
         MakePresent(target);
     else
-        programme_.Take(target);
+        programme_.LeaveOut(target);
 }
 
 HRESULT CCoZFile::GoToNextPass() {

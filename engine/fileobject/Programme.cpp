@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "proptree/Merge.h"
+
 namespace nolvaret {
 namespace {
 
@@ -64,10 +66,25 @@ void Programme::Take(const WaitingTarget& target) {
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
 }
 
+void Programme::LeaveOut(const WaitingTarget& target) {
+    Hold hold(lock_);
+    if (!waiting_.empty() && waiting_.front().file == target.file) DropFirst();
+}
+
 void Programme::EndInterruptions() {
     Hold hold(lock_);
-    const auto queued = std::ranges::find_if(waiting_, IsQueued);
-    if (queued != waiting_.begin()) waiting_.erase(waiting_.begin(), std::prev(queued));
+    while (waiting_.size() > 1 && !IsQueued(waiting_[1])) DropFirst();
+}
+
+// Each has kept only what its own interruption has changed: the one behind it brings back the rest.
+void Programme::DropFirst() {
+    if (waiting_.size() > 1 && !IsQueued(waiting_[1])) {
+        const XMLParse::XMLNodePtr settings = XMLParse::CreateNode("file");
+        XMLParse::MergeNodes(waiting_[1].settings, settings, false, eZUT_Update);
+        XMLParse::MergeAttributes(waiting_[0].settings, settings, eZUT_AddNew, kOfTheObject);
+        waiting_[1].settings = settings;
+    }
+    waiting_.erase(waiting_.begin());
 }
 
 std::optional<WaitingTarget> Programme::TakeQueued() {

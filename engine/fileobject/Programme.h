@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "platform/system/Lock.h"
@@ -22,6 +23,9 @@ struct StubPicture {
     std::atomic<bool> isRead{false};
     ComPtr<IZFFrame> picture{};    // once it is read; none without a path
 };
+
+// What a target's settings may say about the object, whatever that plays.
+inline constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};
 
 // A target that doesn't play now, with all that it takes to play it.
 struct WaitingTarget {
@@ -56,13 +60,16 @@ public:
     void Interrupt(WaitingTarget present);
     void Queue(WaitingTarget target);                               // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
-    void MarkAtEnd(uint64_t stretch);             // of what was interrupted in it: its last frame is out, behind that
-    void Take(const WaitingTarget& target);       // if it is the next one, it waits no longer
-    void EndInterruptions();                      // the own film is the next one
-    std::optional<WaitingTarget> TakeQueued();    // another object plays that one
+    void MarkAtEnd(uint64_t stretch);              // of what was interrupted in it: its last frame is out, behind that
+    void Take(const WaitingTarget& target);        // if it is the next one, it waits no longer
+    void LeaveOut(const WaitingTarget& target);    // the same, though it doesn't play
+    void EndInterruptions();                       // the own film is the next one
+    std::optional<WaitingTarget> TakeQueued();     // another object plays that one
     void Clear();
 
 private:
+    void DropFirst() REQUIRES(lock_);
+
     mutable Lock lock_;
     std::vector<WaitingTarget> waiting_ GUARDED_BY(lock_);
 };

@@ -365,6 +365,26 @@ TEST(FilePlay, WhatInterruptsAFilmRepeatsOnlyWhenItIsToldTo) {
                                                     "EOF loop", "start loop", "EOF break", "start break"));
 }
 
+// A position ends both at once.
+TEST(FilePlay, AFilmRepeatsAsBeforeWhateverTheNewsOnItsNewsWereTold) {
+    for (const std::string repeats : {"true", "false"}) {
+        for (const bool isStopped : {false, true}) {
+            SCOPED_TRACE(repeats + (isStopped ? " stopped" : ""));
+            TestFile player;
+            ASSERT_EQ(player.Load(ShortClip(), "loop=" + repeats), S_OK);
+            ASSERT_EQ(player.Play(), S_OK);
+            player.record.WaitForEvent("start");
+            EXPECT_EQ(player.Load(OtherClip(), "change_type=break"), S_OK);
+            EXPECT_EQ(
+                player.Load(OtherClip(), "change_type=break loop=" + std::string(repeats == "true" ? "false" : "true")),
+                S_OK);
+            if (isStopped) player.file->FilePlayStop(0);
+            EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(false), S_OK);
+            EXPECT_EQ(player.Get("loop"), repeats);
+        }
+    }
+}
+
 // While another thread closes what interrupted the film before.
 TEST(FilePlay, AFrameCallbackMayInterruptAgainAtOnce) {
     TestFile player;
