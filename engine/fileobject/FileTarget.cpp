@@ -177,7 +177,12 @@ void CCoZFile::NewsEnd_I() {
 }
 
 void CCoZFile::FilmLeft_I(int32_t isOver) {
-    if (isOver) awaitsTurn_ = true;
+    if (isOver) {
+        awaitsTurn_ = true;
+        // News that came before the film's first picture belong to the turn that is over.
+        if (const auto film = programme_.Own(); film && film->interruptedAt->position < 0)
+            programme_.SetPlace(*film, BeginningOf(film->file));
+    }
     NewsEnd_I();
     EndSender(*this);
 }

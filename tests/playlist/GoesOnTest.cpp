@@ -516,6 +516,35 @@ TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
     EXPECT_EQ(list.Play(), "100-110 10-19");
 }
 
+// They belong to the turn that is over.
+TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
+    for (const int orderedAt : {5, 102}) {    // in the item before, and in a break at the film's start
+        SCOPED_TRACE(orderedAt);
+        OnePass list;
+        list.Set("loop", "true");
+        list.Add(LongFilm(), Pictures(0, 9));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 24));
+        if (orderedAt > 100)
+            film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)), nullptr);
+        list.Add(LongFilm(), Pictures(40, 44));
+        std::map<int, std::function<void()>> acts;
+        acts[orderedAt] = [&] {
+            const std::string news = "change_type=break " + Pictures(200, 249);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        };
+        acts[202] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK); };
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil(
+            [](const auto& entries) { return std::ranges::count(entries, 24, &Record::Entry::number); });
+        const std::string advert = orderedAt > 100 ? " 100-104" : "";
+        EXPECT_THAT(list.Runs(), testing::StartsWith("0-9" + advert + " 200-202 40-44 0-9" + advert + " 20-24"));
+        list.Close();
+    }
+}
+
 TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilm) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 99));
