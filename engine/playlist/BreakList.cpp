@@ -150,6 +150,9 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
             lengths[i].item == entry.item) {    // else a change has come between, and another call follows
             entry.duration = lengths[i].duration;
             entry.hasClockTime = lengths[i].hasClockTime;
+            if (entry.clockTime != lengths[i].clockTime)
+                entry.isAwaited = entry.isLate = false;    // it was due at the old one
+            entry.clockTime = lengths[i].clockTime;
         }
         if (const int64_t key = KeyOf(entry.seconds); std::abs(entry.key - key) > kSameTime) {
             // Its time has moved behind the item before it came: it comes late, unless its time moves ahead again.

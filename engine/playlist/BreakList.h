@@ -37,6 +37,7 @@ public:
         int64_t duration = 0;
         bool isCommand = false;
         bool hasClockTime = false;    // then the schedule plays it, and it takes no play time
+        int64_t clockTime = 0;        // that time; else 0
         bool isInRange = true;        // between the in and the out point; only those come due
         bool wasPassed = false;       // in this pass, by play or a seek, and not because its own time has moved
         // Its turn has come, and it isn't open yet, or a new range has moved it back, or another break plays then.
@@ -75,8 +76,8 @@ public:
         int64_t start = 0, end = 0;    // from where the breaks' times count
         int64_t frame = 0;             // the duration of one
     };
-    // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration` and `hasClockTime`
-    // as they are now.
+    // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration`, `hasClockTime` and
+    // `clockTime` as they are now.
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
 
     // ---- Between the two scales ----

@@ -62,17 +62,29 @@ Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Ite
     return owner;
 }
 
+// Behind the item's end it would come too late.
+bool BreakPlayer::IsOnItsWay(const Item& owner, const BreakList::Entry& entry) const {
+    return !entry.isCommand && !owner->Breaks().IsOver() &&
+           list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key));
+}
+
+std::optional<BreakList::Entry> BreakPlayer::FindAwaited(const Item& owner) const {
+    for (const BreakList::Entry& awaited : owner->Breaks().Awaited())
+        if (!IsOnItsWay(owner, awaited)) return awaited;
+    return std::nullopt;
+}
+
 std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
+    if (const std::optional<BreakList::Entry> awaited = FindAwaited(owner)) return awaited;
     BreakList& breaks = owner->Breaks();
-    auto isOnItsWay = [&](const BreakList::Entry& entry) {    // behind the item's end it would come too late
-        return !entry.isCommand && !breaks.IsOver() &&
-               list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key));
-    };
-    for (const BreakList::Entry& awaited : breaks.Awaited())
-        if (!isOnItsWay(awaited)) return awaited;
     std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
-    for (; due && isOnItsWay(*due); due = breaks.FindDueBreak(IsForward())) breaks.Await(*due, IsForward());
+    for (; due && IsOnItsWay(owner, *due); due = breaks.FindDueBreak(IsForward())) breaks.Await(*due, IsForward());
     return due;
+}
+
+bool BreakPlayer::IsDueBefore(const Item& owner, const Z_TIME& next) const {
+    const bool runs = list_.owner.ListState() == eZS_Running;    // a step in a pause shows the item's next picture
+    return owner->Breaks().IsDueBefore(next, IsForward()) || (runs && FindAwaited(owner));
 }
 
 void BreakPlayer::StartDueBreaks(IUnknown* source) {

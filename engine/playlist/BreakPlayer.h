@@ -29,6 +29,8 @@ public:
     void StartDueBreaks(IUnknown* source);
     // The source has ended. True: breaks at the end of its item come first, or have moved the list.
     bool StartBreaksAtEnd(IUnknown* source, const Stretch& played);
+    // One comes before this frame of the item, which goes on behind news or a pause.
+    bool IsDueBefore(const ItemList::Item& owner, const Z_TIME& next) const;
     // The break or command that is due now. What isn't open yet holds up neither the item nor its other breaks: it
     // comes as soon as it is.
     std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;
@@ -84,6 +86,8 @@ private:
     };
 
     bool IsForward() const;
+    bool IsOnItsWay(const ItemList::Item& owner, const BreakList::Entry& entry) const;
+    std::optional<BreakList::Entry> FindAwaited(const ItemList::Item& owner) const;
     ItemList::Item FindNextByClock(const ItemList::Item& owner, const ItemList::Item& placed) const;
     ItemList::Item WithOwner(IUnknown* source, const std::function<void(const ItemList::Item& owner)>& act);
     Arrival RunDue(const ItemList::Item& owner, Occasion occasion);

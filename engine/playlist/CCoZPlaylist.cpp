@@ -630,7 +630,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (list_.titles.MustFollowNews()) return ListEnd::BreakFirst;
     // The item was interrupted before that break, and goes on only now.
-    if (playing == owner && !owner->IsInterrupted() && owner->Breaks().IsDueBefore(*time, rate_ > 0))
+    if (playing == owner && !owner->IsInterrupted() && list_.breaks.IsDueBefore(owner, *time))
         return ListEnd::BreakFirst;
     // What comes then is looked at anew: marks may have been moved.
     if ((runsOn || playing->NeedsItemTime() || !HasReceiver()) && list_.WaitsForItsTurn()) {

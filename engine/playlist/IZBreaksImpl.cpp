@@ -135,6 +135,7 @@ void IZBreaksImpl::ResortBreak(const PlayRange::Values& range) {
     for (BreakList::Entry& entry : entries) {
         entry.duration = entry.item->GetItemPlayDuration();
         entry.hasClockTime = entry.item->HasClockTime();
+        entry.clockTime = entry.hasClockTime ? entry.item->StartTime().Get().time : 0;
     }
     const bool isRelative = ReadOption(Owner().Tree(), item_options::kRelativeBreaks);
     breaks_.ResortBreak({.in = range.in,

@@ -1310,6 +1310,50 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     }
 }
 
+namespace {
+
+// A film of ten seconds with a break by the clock at 13:00:00, the pictures 200 to 204.
+struct ListWithTimedBreak : ScheduledList {
+    ListWithTimedBreak() {
+        Set("loop", "false");
+        Set("rate_control", "1");
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(clip), u"in=8 out=8.2", advert.Put());
+        StartAt(advert, "13:00:00");
+        EXPECT_EQ(Start(), S_OK);
+    }
+    void WaitUntilItIsOpen() {
+        ComPtr<IZFrame> frame;
+        while (FAILED(advert.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=0"))) std::this_thread::yield();
+    }
+
+    const std::string clip = MakeClip({.frames = 250});
+    const ComPtr<IZItem> film = Add(clip, "out=4");
+    ComPtr<IZItem> advert;
+};
+
+}    // namespace
+
+TEST_F(Schedule, NoPictureComesBetweenNewsAndABreakOfATimeInThem) {
+    for (const bool hasMoved : {false, true}) {    // to another time, behind the one at which it was due
+        ListWithTimedBreak list;
+        list.WaitForPicture(5);
+        list.film->FileNameSet(BStr(list.clip), u"change_type=break in=4 out=6");
+        list.WaitForPicture(102);
+        list.FreezeClock("12:59:59");
+        list.WaitUntilItIsOpen();
+        list.Task("13:00:00", "mark");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("mark");
+        if (hasMoved) list.StartAt(list.advert, "14:00:00");
+        list.record.WaitForEvent("EOL");
+        const std::string shown = list.Pictures();
+        int last = 0, next = 0;
+        const char* const wanted = hasMoved ? "0-%d 100-149 %d-99" : "0-%d 100-149 200-204 %d-99";
+        ASSERT_EQ(std::sscanf(shown.c_str(), wanted, &last, &next), 2) << shown;
+        EXPECT_EQ(next, last + 1);
+    }
+}
+
 TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
     for (const bool isNested : {false, true}) {
         ScheduledList list;
