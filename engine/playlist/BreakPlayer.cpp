@@ -387,6 +387,7 @@ std::vector<Item> BreakPlayer::OpenBreaks::All() const {
 void BreakPlayer::Prepare(bool hasTurned) {
     Item current;    // last references go with the locks free
     OpenBreaks before, now;
+    std::vector<Item> scheduled;
     {
         ListHold entries(list_.locks, LockMode::Read, "Prepare");
         if (!entries) return;
@@ -394,6 +395,7 @@ void BreakPlayer::Prepare(bool hasTurned) {
         current = WithoutCommand(list_.items.Current());
         now = FindOpen();
         before = std::exchange(open_, now);
+        if (hasTurned) scheduled = scheduled_;
     }
     auto isIn = [](const std::vector<Item>& items, const Item& item) {
         return std::ranges::find(items, item) != items.end();
@@ -402,6 +404,12 @@ void BreakPlayer::Prepare(bool hasTurned) {
         if (!hasTurned && isIn(before.coming, item)) continue;
         if (hasTurned) item->Record()->cue.MarkMoved();
         AfterStep([this, item] { InitBreak(item); });
+    }
+    for (const Item& item : scheduled) {
+        if (isIn(now.All(), item)) continue;
+        item->Record()->cue.MarkMoved();
+        if (item->Record()->startsSoon > 0)    // the schedule has opened it at its other end
+            AfterStep([this, item] { list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead); });
     }
     const std::vector<Item> needed = now.All();
     for (const Item& item : before.All()) {

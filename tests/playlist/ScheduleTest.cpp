@@ -1354,6 +1354,18 @@ TEST_F(Schedule, NoPictureComesBetweenNewsAndABreakOfATimeInThem) {
     }
 }
 
+TEST_F(Schedule, ABreakBeginsAtItsStartThoughTheListHasTurnedRoundSinceItIsOpen) {
+    ListWithTimedBreak list;
+    list.WaitForPicture(25);
+    list.file->FileRateSet(-1);
+    list.FreezeClock("12:59:59");
+    list.WaitUntilItIsOpen();
+    list.file->FileRateSet(1);
+    list.FreezeClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Pictures(), testing::HasSubstr(" 200-204 "));
+}
+
 TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
     for (const bool isNested : {false, true}) {
         ScheduledList list;
