@@ -168,6 +168,7 @@ void Conductor::Look() {
     if (!isBusy) {
         CountQuietLooks(playing);
         BridgeSilence(playing);
+        StartBreaksInSilence(playing);
         LeaveLostFeed(playing);
     }
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
@@ -241,6 +242,17 @@ void Conductor::BridgeSilence(const ItemList::Item& playing) {
             source.Get(), [this, playing] { return IsQuiet(playing); },
             LimitOf(source.Get(), target_options::kReadFileWait));
         bridges_ = false;
+    });
+}
+
+// Behind news an item may have to be called again, and has no frame yet before which its breaks could come.
+void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
+    if (quietLooks_ == 0 || list_.owner.ListState() != eZS_Running || playing != list_.items.Current()) return;
+    if (playing->IsInterrupted() || !list_.breaks.FindDue(playing)) return;
+    const ComPtr<IUnknown> source = playing->InnerObject();
+    TellOnly(Fact::BreakDue, source.Get(), [this, source] {
+        list_.breaks.StartDueBreaks(source.Get());
+        return S_OK;
     });
 }
 

@@ -78,6 +78,7 @@ private:
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostFeed(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);
