@@ -133,7 +133,9 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Hold hold(lock_);
     range_ = range;
     if (expected_ && range.out > range.in) expected_ = std::clamp(*expected_, range.in, range.out);    // it moves there
-    const std::optional<Window> before = window_;
+    std::optional<Window> before = window_;
+    const int64_t shift = std::exchange(unsorted_, 0);
+    if (before) before->cursor -= shift;
     const auto isAhead = [forward = forward_](int64_t key, const Window& window) {
         return (key < window.cursor) != forward;
     };
@@ -154,17 +156,40 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
                 entry.isAwaited = entry.isLate = false;    // it was due at the old one
             entry.clockTime = lengths[i].clockTime;
         }
-        if (const int64_t key = KeyOf(entry.seconds); std::abs(entry.key - key) > kSameTime) {
-            // Its time has moved behind the item before it came: it comes late, unless its time moves ahead again.
-            if (window_ && entry.isInRange && !entry.wasPassed && (entry.isLate || isAhead(entry.key, *before)))
-                entry.isAwaited = entry.isLate = !isAhead(key, *window_);
-            moved.push_back(std::exchange(entry, {}));
-        }
+        const int64_t key = KeyOf(entry.seconds);
+        const bool hasMoved = std::abs(entry.key - key) > kSameTime;
+        // Its time has moved behind the item before it came: it comes late, unless its time moves ahead again.
+        if ((hasMoved || shift != 0) && window_ && entry.isInRange && !entry.wasPassed &&
+            (entry.isLate || isAhead(entry.key, *before)))
+            entry.isAwaited = entry.isLate = !isAhead(key, *window_);
+        if (hasMoved) moved.push_back(std::exchange(entry, {}));
         ++i;
     }
     std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
     for (Entry& entry : moved) Insert(std::move(entry));
     Recount();
+}
+
+void BreakList::FollowShift(int64_t shift) {
+    Hold hold(lock_);
+    const int64_t by = shift - std::exchange(shift_, shift);
+    if (by == 0 || !window_) return;    // at its start it has no place yet
+    window_->cursor += by;
+    if (!isOver_) window_->reach += by;
+    if (expected_) *expected_ += by;
+    playingKey_ += by;
+    unseen_ += by;
+    unsorted_ += by;
+}
+
+// A frame that was on its way still has its old time.
+Z_TIME BreakList::Shifted(Z_TIME time, bool forward) {
+    Z_TIME moved = time;
+    moved.rtStartTime += unseen_;
+    moved.rtEndTime += unseen_;
+    if (unseen_ != 0 && IsElsewhere(time, forward) && !IsElsewhere(moved, forward)) return moved;
+    unseen_ = 0;
+    return time;
 }
 
 void BreakList::Recount() {
@@ -246,6 +271,7 @@ void BreakList::Rewind() {
     MarkPassed(kFirst, true);
     window_.reset();
     expected_.reset();
+    unseen_ = unsorted_ = 0;
     isOver_ = false;
 }
 
@@ -276,6 +302,7 @@ void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     MarkPassed(point.cursor, forward);
     window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.reach.value_or(point.cursor)};
     expected_ = range_.in + point.inItem;
+    unseen_ = unsorted_ = 0;
     forward_ = forward;
     isOver_ = point.isOver;
 }
@@ -338,12 +365,13 @@ bool BreakList::GoTo(const Z_TIME& time, bool forward) {
 
 bool BreakList::StandOn(const Z_TIME& time, bool forward) {
     Hold hold(lock_);
-    return GoTo(time, forward);
+    return GoTo(Shifted(time, forward), forward);
 }
 
-BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& time, bool forward, bool isLast) {
-    const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
+BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& shown, bool forward, bool isLast) {
     Hold hold(lock_);
+    const Z_TIME time = Shifted(shown, forward);
+    const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
     Progress progress{.hasJumped = GoTo(time, forward)};
     Window window = *window_;
     const bool isKnown = range_.out > range_.in;

@@ -79,6 +79,8 @@ public:
     // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration`, `hasClockTime` and
     // `clockTime` as they are now.
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
+    // The item is a nested list, whose pictures have moved so far in its time (ItemList::Shift): that is no seek.
+    void FollowShift(int64_t shift);
 
     // ---- Between the two scales ----
 
@@ -114,7 +116,7 @@ public:
     // A pause holds this frame of the item. True: see hasJumped.
     bool StandOn(const Z_TIME& time, bool forward);
     // A frame of the item has gone out. Behind its last one nothing is due until MarkOver.
-    Progress UpdateBreakState(const Z_TIME& time, bool forward, bool isLast);
+    Progress UpdateBreakState(const Z_TIME& shown, bool forward, bool isLast);
     void MarkOver(bool forward);    // the item has shown its last frame: all breaks that are left are due
     void GoOnBehindEnd();           // it has got more to show
     bool IsOver() const;
@@ -160,6 +162,7 @@ private:
     Window CurrentWindow(bool forward) const REQUIRES(lock_);
     Window WindowAt(int64_t start) const REQUIRES(lock_);    // on the frame that begins there
     bool GoTo(const Z_TIME& time, bool forward) REQUIRES(lock_);
+    Z_TIME Shifted(Z_TIME time, bool forward) REQUIRES(lock_);
     Window ChainWindow(bool forward) const REQUIRES(lock_);
     void MoveBehind(const Entry& entry, bool forward) REQUIRES(lock_);
     bool IsElsewhere(const Z_TIME& time, bool forward) const REQUIRES(lock_);    // not where the item was
@@ -175,6 +178,9 @@ private:
     std::optional<Window> window_ GUARDED_BY(lock_);       // none: at the start of a pass
     std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies
     bool forward_ GUARDED_BY(lock_) = true;                // as of the last frame or position
+    int64_t shift_ GUARDED_BY(lock_) = 0;                  // that was followed
+    int64_t unseen_ GUARDED_BY(lock_) = 0;                 // what the frames that come don't show yet
+    int64_t unsorted_ GUARDED_BY(lock_) = 0;               // since the last ResortBreak
     bool isOver_ GUARDED_BY(lock_) = false;
     uint64_t pass_ GUARDED_BY(lock_) = 0;
     Item playing_ GUARDED_BY(lock_);

@@ -58,6 +58,7 @@ Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Ite
     ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
     const Item owner = list_.items.Current();
     if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return nullptr;
+    owner->FollowShift();
     act(owner);
     return owner;
 }
@@ -83,6 +84,7 @@ std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
 }
 
 bool BreakPlayer::IsDueBefore(const Item& owner, const Z_TIME& next) const {
+    owner->FollowShift();
     const bool runs = list_.owner.ListState() == eZS_Running;    // a step in a pause shows the item's next picture
     return owner->Breaks().IsDueBefore(next, IsForward()) || (runs && FindAwaited(owner));
 }

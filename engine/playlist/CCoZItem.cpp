@@ -450,8 +450,13 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
 }
 
 int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
+    FollowShift();
     ResortBreak(range);
     return Breaks().Duration();
+}
+
+void CCoZItem::FollowShift() {
+    if (const NestedList nested(this); nested) Breaks().FollowShift(nested->items.Shift());
 }
 
 int64_t CCoZItem::GrownDuration() {

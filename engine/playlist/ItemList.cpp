@@ -1,11 +1,23 @@
 #include "playlist/ItemList.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "fileobject/PlayRangeEnd.h"
+#include "playlist/NestedList.h"
+#include "playlist/PlaylistParts.h"
 #include "playlist/Scheduler.h"
 
 namespace nolvaret {
+namespace {
+
+int64_t OriginOf(const ItemList::Item& item) {
+    if (!item) return 0;
+    const NestedList nested(item);
+    return item->ListOffset() - item->Range().in + (nested ? nested->items.Shift() : 0);
+}
+
+}    // namespace
 
 void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
     ListHold hold(locks_, LockMode::Write, "ItemList");
@@ -13,9 +25,11 @@ void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
 }
 
 void ItemList::SetCurrent(Item item) {
+    ListHold hold(locks_, LockMode::Write, "SetCurrent");
     const Item left = Current();
     Replace(current_, item);
     if (left == item) return;
+    origin_ = OriginOf(item);
     RecountSkipped(left);
     RecountSkipped(item);
 }
@@ -194,6 +208,12 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || leads);
     UpdateTimesFrom(reachesBack ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
+    CountShift();
+}
+
+void ItemList::CountShift() {
+    const int64_t origin = OriginOf(Current());
+    shift_ += origin - std::exchange(origin_, origin);
 }
 
 bool ItemList::Counts(const Item& item) const { return !item->IsSkipped() || (plays_ && item == Current()); }

@@ -80,6 +80,9 @@ public:
     bool IsBehindOut(int64_t time) const;    // of this pass: no picture that begins there plays
     // It is neither to be skipped nor a film outside the list's marks. The commands there count all the same.
     bool IsToPlay(const Item& item) const;
+    // By how much the current item's pictures have moved in the list's time so far, as what lies in front of them has
+    // come, gone or got another length.
+    int64_t Shift() const { return shift_; }
     bool TakeJump() { return jumped_.exchange(false); }
     void MarkJump() { jumped_ = true; }
 
@@ -106,6 +109,7 @@ private:
     void RecountSkipped(const Item& item);
     void UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders);
     void Reschedule(const Item& item, bool led);
+    void CountShift();
 
     static constexpr int32_t kNone = INT32_MAX;
 
@@ -119,6 +123,8 @@ private:
     std::atomic<bool> forward_{true}, plays_{false};
     std::atomic<int64_t> duration_{0};
     std::atomic<bool> jumped_{false};
+    std::atomic<int64_t> shift_{0};
+    int64_t origin_ = 0;    // where the current item's media begins in the list's time
     std::atomic<int32_t> loopCount_{0};
 };
 

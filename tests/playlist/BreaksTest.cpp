@@ -863,6 +863,59 @@ TEST(BreaksPlay, SoDoesANestedListThatAClientChangesMeanwhile) {
     }
 }
 
+// The places of a nested list's films move in its time, and that is no seek.
+TEST(BreaksPlay, EachPlaysOnceThoughANestedListChangesInFrontOfWhatPlays) {
+    const struct {
+        double time;
+        int during;    // this picture; 0: before the start
+        std::function<void(IZPlaylist*)> change;
+        const char* runs;
+    } cases[] = {
+        {0.16, 21, [](IZPlaylist* nested) { nested->PlaylistRemoveByIndex(0, 0); }, "0-4 100-104 5-9 20-44 50-54"},
+        {0.64, 102, [](IZPlaylist* nested) { nested->PlaylistRemoveByIndex(0, 0); }, "0-9 20-26 100-104 27-44 50-54"},
+        {0.16, 21,
+         [](IZPlaylist* nested) {
+             ComPtr<IZItem> played;
+             nested->PlaylistGetByIndex(0, nullptr, nullptr, played.Put());
+             played.As<IZProps>()->PropsSet(u"skip", u"true");
+         },
+         "0-4 100-104 5-9 20-44 50-54"},
+        {0.64, 35,
+         [](IZPlaylist* nested) {
+             ComPtr<IZItem> film;
+             nested->PlaylistGetByIndex(1, nullptr, nullptr, film.Put());
+             film.As<IZFile>()->FileInOutSet(1.2, 1.8);
+         },
+         "0-9 20-26 100-104 27-44 50-54"},
+        {0.16, 0, [](IZPlaylist* nested) { QueryFor<IZProps>(nested)->PropsSet(u"dynamic", u"true"); },
+         "0-4 100-104 5-9 20-44 50-54"},
+        // It was still to come, and lies behind what plays now.
+        {1, 25,
+         [](IZPlaylist* nested) {
+             const std::string range = Pictures(150, 199);
+             nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(range), nullptr, nullptr);
+             nested->PlaylistReorder(3, -3);
+         },
+         "0-9 20-2[5-7] 100-104 2[6-8]-44 50-54"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add({}, "playlist");
+        ComPtr<IUnknown> inner;
+        item->ItemInnerGet(inner.Put());
+        const auto nested = inner.As<IZPlaylist>();
+        for (const std::string& range : {Pictures(0, 9), Pictures(20, 44), Pictures(50, 54)})
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(range), nullptr, nullptr);
+        AddFilm(item, c.time, 100);
+        if (c.during > 0)
+            AtPicture(list, c.during, [&] { c.change(nested.Get()); });
+        else
+            c.change(nested.Get());
+        EXPECT_THAT(list.Play(), testing::MatchesRegex(c.runs));
+    }
+}
+
 // The item comes back as it was when it began to fade out.
 TEST(BreaksPlay, WhatHappensInTheFadeIntoOneHoldsBehindIt) {
     const auto tellNews = [](const ComPtr<IZItem>& item) {
