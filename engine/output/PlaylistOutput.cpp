@@ -6,6 +6,7 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
+#include "formats/VideoFormats.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
@@ -19,6 +20,7 @@
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
 #include "video/FrameHalves.h"
+#include "video/PictureOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -317,7 +319,18 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
                                   ToCorrect(frame->Get(), Identity()));
-    output.props.vidProps.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
+    Z_VID_PROPS& mix = output.props.vidProps;
+    const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
+    mix.eScaleType = ofList ? ofList : Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
+    // The list cuts and turns the mix as it does any picture, before that gets the output's size.
+    const PictureOptions picture = ReadPictureOptions(Tree().FindPropsNode("object"));
+    if ((!picture.crop.empty() || picture.rotate) && IsVideoPropsDefined(&input.vidProps)) {
+        mix.eVideoFormat = eZVF_Custom;
+        mix.nWidth = input.vidProps.nWidth;
+        mix.nHeight = input.vidProps.nHeight;
+        mix.nAspectX = input.vidProps.nAspectX;
+        mix.nAspectY = input.vidProps.nAspectY;
+    }
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
         *frame = std::move(rest->front());

@@ -312,6 +312,29 @@ TEST(Transition, TheOldFilmKeepsItsShape) {
     }
 }
 
+// A film that gets brighter from top to bottom fades into itself, so nothing moves.
+TEST(Transition, TheListCutsAndTurnsAFadeAsItDoesItsPictures) {
+    const std::string film = Patterned(25, "40+3*Y", "");
+    for (auto [option, value] : {std::pair("scale_type", "letter-box"),
+                                 {"scale_type", "ignore-ar"},
+                                 {"crop", "0,12,0,0"},
+                                 {"rotate", "left"}}) {
+        MixingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   36,           0,        eZI_Progressive,
+                                16,          9,          25.0, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.Set(std::string("object::") + option, value);
+        list.Add(film, "out=0.4");
+        list.AddFading(film);
+        list.PlayToEnd();
+        const Shown before = list.From(-2)[5];
+        for (const Shown& frame : list.From(-1)) {
+            EXPECT_NEAR(frame.edge, before.edge, 6) << option << ' ' << value;
+            EXPECT_NEAR(frame.middle, before.middle, 6) << option << ' ' << value;
+        }
+    }
+}
+
 // One film has bright and dark rows, the other one bright fields and dark ones. The output has no fields.
 TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
     const std::string fields = Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1");
