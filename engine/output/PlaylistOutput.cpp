@@ -15,6 +15,7 @@
 #include "output/Corrections.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
+#include "output/SourceTime.h"
 #include "packer/Passage.h"
 #include "packer/ReceiverAnswer.h"
 #include "platform/system/ComCall.h"
@@ -197,8 +198,13 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     if (!hold || !PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
 
     const bool runsOn = RunsOn(*current, content.time.eFFlags);
+    // An item with a speed of its own has converted its film's times. Breaks and marks lie in the film.
+    const auto inFilm = runsOn || QueryFor<IZPlaylist>(source) ? std::nullopt : SourceTimeOf(current.Get());
+    Z_TIME place = inFilm.value_or(content.time);
+    place.eFFlags = content.time.eFFlags;
     ListEnd end = ListEnd::None;
-    if (HRESULT hr = FindEnd(source, runsOn, &content.time, &end); FAILED(hr)) return hr;
+    if (HRESULT hr = FindEnd(source, runsOn, &place, &end); FAILED(hr)) return hr;
+    if (!inFilm) content.time = place;
     if (end == ListEnd::BreakFirst) {
         hold.Release();
         StartDueBreaks(source);
@@ -232,7 +238,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     current->FrameAVPropsSet(&content.props);
     HRESULT hr = S_OK;
     {
-        const Passed passed(*this, source, content.time);
+        const Passed passed(*this, source, place);
         hr = PutOut(channel, source, current.Get());
     }
     if (SUCCEEDED(hr)) stood_.Restart();
@@ -243,7 +249,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         return hr;
     }
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
-    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, content.time) && WaitShown()) {
+    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, place) && WaitShown()) {
         hold.Release();
         StartDueBreaks(source);
     }

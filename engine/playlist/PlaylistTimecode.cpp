@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 #include <utility>
 
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "output/OutputOptions.h"
+#include "output/SourceTime.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 
@@ -22,17 +22,6 @@ constexpr uint32_t kListTime = DataTag("PLRT");
 
 constexpr double kUneven = 1.6;         // frames, by which the list's time may step where one item follows another
 constexpr double kSamePicture = 0.6;    // frames: its second field too
-
-// The time in the item's media, which a source may know better than the frame's own times say.
-int64_t MediaTime(const Z_TIME& time, IZFFrame_I* frame) {
-    int32_t size = 0;
-    const uint8_t* data = nullptr;
-    if (FAILED(frame->FrameDataGet(kSourceTimeTag, &size, &data)) || size != sizeof(Z_TIME) || !data)
-        return time.rtStartTime;
-    Z_TIME source;
-    std::memcpy(&source, data, sizeof source);
-    return source.rtStartTime;
-}
 
 void Move(Z_TIME* time, int64_t by) {
     time->rtStartTime += by;
@@ -78,7 +67,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     const ItemList::Item playing = WithoutCommand(list_.items.Current());
     int64_t start = listTime_;
     if (source) {
-        const int64_t mediaTime = MediaTime(*time, frame);
+        const int64_t mediaTime = SourceTimeOf(frame).value_or(*time).rtStartTime;
         start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag));
         listTime_ = std::max(start, playing->ListOffset());
         if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime, HasMark(frame, kAtSpeedTag));

@@ -465,6 +465,29 @@ TEST(RunningList, LosesNoPictureToNewsInAnItemWithItsOwnRate) {
     }
 }
 
+TEST(RunningList, KeepsTheBreaksAndTheEndInAnItemWithItsOwnRate) {
+    for (const double rate : {0.5, 2.0})
+        for (const bool isEnd : {false, true}) {
+            SCOPED_TRACE(testing::Message() << rate << (isEnd ? ", end" : ", break"));
+            OnePass list;
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 39));
+            film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+            ASSERT_EQ(film.As<IZFile>()->FileRateSet(rate), S_OK);
+            if (isEnd)
+                list.file->FileInOutSet(0, 1);
+            else
+                film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr);
+            list.Play();
+            int last = -1;
+            for (const Record::Entry& frame : list.record.Frames()) {
+                if (frame.number >= 200) break;
+                last = std::max(last, frame.number);
+            }
+            const int atBreak = rate > 1 ? 26 : 25;    // the one that begins then, or the next that is shown
+            EXPECT_EQ(last, isEnd ? 24 : atBreak) << list.Runs();
+        }
+}
+
 TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
