@@ -476,6 +476,9 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     } else if (StartsWithNoCase(path, "file::", &option)) {
         if (FindNameIndex({"interlace", "rate", "aspect_ratio", "scale_type", "format_3d"}, option) >= 0) {
             Z_VID_PROPS correction = Formats().GetVideo(eZFT_Override);
+            // The node's empty texts say nothing, but this one takes back what the option has said.
+            if (value.empty() && EqualNoCase(option, "interlace")) correction.eInterlace = eZI_Default;
+            if (value.empty() && EqualNoCase(option, "aspect_ratio")) correction.nAspectX = correction.nAspectY = 0;
             VideoPropsFromNode(tree.GetPropsNode("file"), &correction, true);
             FormatVideoSet(eZFT_Override, &correction);
         } else if (FindNameIndex({"audio_track", "video_track", "subtitle_track", "ts_program", "external_audio",

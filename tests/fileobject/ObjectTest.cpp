@@ -194,6 +194,23 @@ TEST(FileObject, TakesACorrectionOfItsPicturesAsAnOption) {
               (std::pair<int16_t, int16_t>(16, 9)));
 }
 
+TEST(FileObject, AnEmptyTextTakesACorrectionBack) {
+    TestFile player;
+    ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+    auto correction = [&] {
+        Z_VID_PROPS video{};
+        player.object.As<IZFormat>()->FormatVideoGet(eZFT_Override, &video, nullptr, nullptr);
+        return std::tuple<int, int, int>(video.nAspectX, video.nAspectY, video.eInterlace);
+    };
+    player.Set("file::aspect_ratio", "16:9");
+    player.Set("file::interlace", "top");
+    EXPECT_EQ(correction(), std::tuple(16, 9, eZI_Field1First));
+    player.Set("file::aspect_ratio", "");
+    EXPECT_EQ(correction(), std::tuple(0, 0, eZI_Field1First));
+    player.Set("file::interlace", "");
+    EXPECT_EQ(correction(), std::tuple(0, 0, eZI_Default));
+}
+
 TEST(PlayerSetup, ANamedOutputFormatBringsStereoSound) {
     PropertyTree options;
     Z_VID_PROPS video{};
