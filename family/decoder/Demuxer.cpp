@@ -776,7 +776,9 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     hasJumped_ = !parts_.empty();
     startsAt_.reset();
     isInRow_ = false;
-    const bool canUseBytes = !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK);
+    // FFmpeg's Matroska reader takes such a seek, but goes on with the packets that it has and with its old cluster.
+    const bool canUseBytes =
+        !(input_->iformat->flags & AVFMT_NO_BYTE_SEEK) && std::string_view(input_->iformat->name) != "matroska,webm";
     const MediaStream& main = Info()->streams[readingMain_];
     if (main.IsCounted() && !(input_->iformat->flags & AVFMT_TS_DISCONT) && canUseBytes) {
         if (!toStart && byte == 0 && JumpToKnownKey(time, kEndOfTime)) return true;

@@ -194,16 +194,19 @@ TEST(Media, TracksMayBeTurnedOffWhileTheyPlay) {
 }
 
 TEST(Media, PositionsByBytesComeClose) {
-    Player player(MakeClip({.name = "bytes.ts",
-                            .frames = 500,
-                            .video = "-c:v libx264 -preset ultrafast -g 10 -b:v 2M",
-                            .more = "-muxrate 3M"}),
-                  "bytes_seek=true");
-    player.file->FilePosSet(10, 0);
-    player.Start();
-    const Taken first = player.receiver->WaitFor(1);
-    EXPECT_NEAR(first.start, 10 * kSecond, kSecond / 25);
-    EXPECT_NEAR(first.number, 250, 30);
+    for (const char* name : {"bytes.ts", "bytes.mkv"}) {    // the second one is sought by time all the same
+        SCOPED_TRACE(name);
+        Player player(MakeClip({.name = name,
+                                .frames = 500,
+                                .video = "-c:v libx264 -preset ultrafast -g 10 -b:v 2M",
+                                .more = name == std::string("bytes.ts") ? "-muxrate 3M" : ""}),
+                      "bytes_seek=true");
+        player.file->FilePosSet(10, 0);
+        player.Start();
+        const Taken first = player.receiver->WaitFor(1);
+        EXPECT_NEAR(first.start, 10 * kSecond, kSecond / 25);
+        EXPECT_NEAR(first.number, 250, 30);
+    }
 }
 
 TEST(Media, SoundMayComeFromAnotherFile) {
