@@ -287,16 +287,19 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
 HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,
                                      const Z_AV_PROPS& output) {
     struct Geometry final : Passage {
-        explicit Geometry(IZProxyImpl2& object) : object(object), correction(Correction()) {}
+        explicit Geometry(IZProxyImpl2& object)
+            : object(object), correction(Correction()), overlays(object.GetStages().overlays.Chosen()) {}
         bool HasNewLook() override {
             const Z_VID_PROPS now = Correction();
-            return object.GetStages().picture.HaveChanged() || now.eInterlace != correction.eInterlace ||
-                   now.nAspectX != correction.nAspectX || now.nAspectY != correction.nAspectY ||
-                   now.eScaleType != correction.eScaleType || now.e3DFormat != correction.e3DFormat;
+            return object.GetStages().picture.HaveChanged() || object.GetStages().overlays.Chosen() != overlays ||
+                   now.eInterlace != correction.eInterlace || now.nAspectX != correction.nAspectX ||
+                   now.nAspectY != correction.nAspectY || now.eScaleType != correction.eScaleType ||
+                   now.e3DFormat != correction.e3DFormat;
         }
         Z_VID_PROPS Correction() { return object.Formats().GetVideo(eZFT_Override); }
         IZProxyImpl2& object;
         const Z_VID_PROPS correction;
+        const std::array<bool, 3> overlays;
     } passed(*this);
     Z_TIME time{};
     frame->FrameTimeGet(&time);

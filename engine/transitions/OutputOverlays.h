@@ -1,5 +1,7 @@
 // The last changes to an object's frame before it leaves: overlays, then the client's plug-ins.
 #pragma once
+#include <array>
+
 #include "foundation/FrameInterfaces.h"
 #include "foundation/TimeStats.h"
 #include "framework/PluginList.h"
@@ -15,6 +17,7 @@ public:
     // `result` is the frame itself, or the one that took its place. Plug-ins see `sender` as the frame's origin. After
     // one that fails the frame goes on as it was before. S_FALSE: there is no plug-in.
     HRESULT ApplyOverlaysAndPlugins(IUnknown* sender, IZFFrame_I* frame, IZFFrame_I** result);
+    std::array<bool, 3> Chosen() const { return {timecode_.Get(), levelBars_.Get(), waveform_.Get()}; }
 
 private:
     struct Pass;

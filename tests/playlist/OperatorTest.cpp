@@ -98,6 +98,18 @@ TEST(Operator, WhatIsSetOnAnItemInAPauseIsSeenAtOnce) {
             item->PropsSet(u"object::mirror", u"");
             list.Stands(100, "after");
         }
+        auto look = [&] {
+            ComPtr<IZFrame> frame;
+            int32_t bytes = 0;
+            uint8_t* video = nullptr;
+            if (list.object->ObjectFrameGet(frame.Put()) == S_OK) frame->FrameVideoGetBytes(&bytes, &video);
+            return std::vector<uint8_t>(video, video + bytes);
+        };
+        const std::vector<uint8_t> plain = look();
+        item->PropsSet(u"object::overlay_timecode", u"true");
+        while (look() == plain) std::this_thread::yield();
+        item->PropsSet(u"object::overlay_timecode", u"false");
+        while (look() != plain) std::this_thread::yield();
         item->PropsSet(u"file::aspect_ratio", u"16:9");
         for (Z_AV_PROPS shown{}; shown.vidProps.nAspectX != 16; std::this_thread::yield()) {
             ComPtr<IZFrame> frame;
