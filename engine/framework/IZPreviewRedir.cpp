@@ -16,7 +16,7 @@ HRESULT Forward(const ComPtr<IUnknown>& object, HRESULT (IZPreview::*method)(Par
 // The channel's name is the title of its window.
 HRESULT IZPreviewRedir::PreviewEnable(const char16_t* channel, int32_t audio, int32_t video) {
     BStr name(channel);
-    if (const auto player = channel ? nullptr : QueryFor<IZObject>(this)) player->ObjectNameGet(name.Put());
+    if (const auto player = name.View().empty() ? QueryFor<IZObject>(this) : nullptr) player->ObjectNameGet(name.Put());
     return Forward(PreviewObject(), &IZPreview::PreviewEnable, name.Get(), audio, video);
 }
 HRESULT IZPreviewRedir::PreviewWindowSet(const char16_t* channel, int64_t window) {

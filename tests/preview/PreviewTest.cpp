@@ -144,8 +144,8 @@ TEST_F(Preview, EachWindowHasItsListsNameAndAPlaceOfItsOwn) {
     KeepingList other;
     list.object->ObjectNameSet(u"News");
     other.object->ObjectNameSet(u"Sp\u00F6rts");
-    for (const auto& player : {preview, other.playlist.As<IZPreview>()})
-        ASSERT_EQ(player->PreviewEnable(nullptr, false, true), S_OK);
+    ASSERT_EQ(preview->PreviewEnable(nullptr, false, true), S_OK);
+    ASSERT_EQ(other.playlist.As<IZPreview>()->PreviewEnable(u"", false, true), S_OK);    // the same
     WaitUntil([&] { return display->TopWindows().size() == 2; });
     const std::vector<xcb_window_t> windows = display->TopWindows();
     EXPECT_EQ(display->TitleOf(windows[0]), "News");
