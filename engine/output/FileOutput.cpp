@@ -155,9 +155,11 @@ HRESULT FileOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZ
     struct Passed final : Passage {
         explicit Passed(FileOutput& file) : file(file), stub(file.imageStub_.Get()) {}
         bool HasNewLook() override { return file.imageStub_.Get() != stub; }
-        void OnHeldBefore(int64_t distance) override { file.OnHeldBefore(distance); }
+        void OnHeldBefore(int64_t distance, int64_t) override { file.OnHeldBefore(heldBefore = distance); }
+        void OnFollows() override { file.OnHeldBefore(-std::exchange(heldBefore, 0)); }
         FileOutput& file;
         const ComPtr<IZFFrame> stub;
+        int64_t heldBefore = 0;
     } passed(*this);
     if (HRESULT hr = ReplaceWithImageStub(&step); FAILED(hr)) return hr;
     if (GetInternalReceiver() > 0)

@@ -66,6 +66,7 @@ protected:
     virtual OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) = 0;
     virtual void OnLastFrameOut() {}    // the end is told once it has been shown
     // A pause holds a frame from before the one that OutPointCheck had last, which began so much earlier: 100 ns.
+    // Negative: it has gone on to that one.
     virtual void OnHeldBefore(int64_t) {}
     // The range was changed after OutPointCheck had found its end, and goes on there. A pause may have come in between.
     virtual bool HasNewEnd() { return false; }

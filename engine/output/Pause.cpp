@@ -149,10 +149,10 @@ double OutputRate(FormatSlots& formats, IZFFrame_I* frame, IUnknown* object) {
     return output.vidProps.dblRate;
 }
 
-int64_t StartOf(IZFFrame_I* frame) {
+Z_TIME TimeOf(IZFFrame_I* frame) {
     Z_TIME time{};
     frame->FrameTimeGet(&time);
-    return time.rtStartTime;
+    return time;
 }
 
 void Mute(IZFFrame_I* frame) {
@@ -180,11 +180,14 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
         }
         onAir = back.onAir;
         if (back.frame == frame) continue;
-        Passage::TellHeldBefore(StartOf(frame) - StartOf(back.frame.Get()));
+        const Z_TIME before = TimeOf(back.frame.Get());
+        Passage::TellHeldBefore(TimeOf(frame).rtStartTime - before.rtStartTime, before.rtEndTime - before.rtStartTime);
         if (ComPtr<IZFSideData> texts = back.frame.As<IZFSideData>())
             texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
-        if (HRESULT hr = PauseAndConvert(channel, source, back.frame.Get()); FAILED(hr)) return hr;
-        if (IsDeliveryRecalled()) return E_ABORT;    // a start may have come behind that seek
+        const HRESULT held = PauseAndConvert(channel, source, back.frame.Get());
+        const bool follows = Passage::TellFollows();
+        if (FAILED(held)) return held;
+        if (IsDeliveryRecalled() || !follows) return E_ABORT;    // a start may have come behind that seek
     }
 }
 

@@ -26,11 +26,20 @@ public:
             return false;
         });
     }
-    static void TellHeldBefore(int64_t distance) {
+    static void TellHeldBefore(int64_t distance, int64_t length) {
         Any([&](Passage& passed) {
-            passed.OnHeldBefore(distance);
+            passed.OnHeldBefore(distance, length);
             return false;
         });
+    }
+    // Behind that earlier frame. False: this one doesn't follow any more.
+    static bool TellFollows() {
+        if (Any([](Passage& passed) { return !passed.MayFollow(); })) return false;
+        Any([](Passage& passed) {
+            passed.OnFollows();
+            return false;
+        });
+        return true;
     }
     static bool AllHaveNext() {
         return !Any([](Passage& passed) { return !passed.HasNext(); });
@@ -56,8 +65,11 @@ protected:
     virtual void OnShown() {}
     // A pause holds the frame, and shows it until it is over.
     virtual void OnHeld() {}
-    // A pause holds a frame that began so much earlier in the film, 100 ns: this one hasn't been shown.
-    virtual void OnHeldBefore(int64_t) {}
+    // A pause holds a frame that began so much earlier in the film, and its length, 100 ns: this one hasn't been shown.
+    virtual void OnHeldBefore(int64_t, int64_t) {}
+    // False: the film has turned round at the earlier frame, or that one comes again.
+    virtual bool MayFollow() { return true; }
+    virtual void OnFollows() {}    // now comes this one
     // The frame that follows is there, or none follows.
     virtual bool HasNext() { return true; }
     // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.

@@ -230,18 +230,22 @@ void Playback::Turn() {
 // meanwhile.
 void Playback::TurnAhead() {
     if (!put_->turnedAt) put_->turnedAt = place_;
-    place_.isShown = true;
-    place_.start = put_->start;
-    place_.end = put_->end;
-    place_.direction = put_->direction;
+    place_ = put_->held ? *put_->held : Place{{}, true, put_->start, put_->end, put_->direction};
     Turn();
     put_->turnedTo = stretch_;
 }
 
 // After such a put. One that wasn't taken is no picture to go on from, unless it was shown and comes again.
-bool Playback::TakeTurn(ReadyFrame& frame, Answer answer) {
+bool Playback::TakeTurn(Delivery& delivery, Answer answer) {
+    ReadyFrame& frame = delivery.frame;
     const std::optional<Put> put = std::exchange(put_, std::nullopt);
-    if (!put || !put->turnedAt || put->turnedTo != stretch_) return false;
+    const bool hasTurned = put && put->turnedAt && put->turnedTo == stretch_;
+    if (put && put->held && put->isShown && (hasTurned || delivery.stretch == stretch_)) {
+        GoTo({.time = put->held->start, .isReverse = isReverse_, .keysOnly = keysOnly_});
+        return true;
+    }
+    if (!hasTurned) return false;
+    if (put->held) return true;
     if (answer == Answer::NotTaken && put->isShown) {
         if (std::exchange(frame.isLast, false)) SetFlags(frame.frame.Get(), 0, eZFF_Last);    // not in this direction
         ready_.push_front(std::move(frame));
@@ -514,20 +518,40 @@ void Playback::Deliver() {
             Hold hold(playback.lock_);
             if (playback.put_) playback.put_->isShown = true;
         }
+        void OnHeldBefore(int64_t distance, int64_t length) override {
+            Hold hold(playback.lock_);
+            if (!playback.put_) return;
+            const int64_t start = playback.put_->start - distance;
+            playback.put_->held = Place{{}, true, start, start + length};
+        }
+        bool MayFollow() override {
+            {
+                Hold hold(playback.lock_);
+                if (!playback.put_ || !playback.put_->held) return true;
+                if (stretch == playback.stretch_ && !playback.put_->isShown) {
+                    playback.put_->held.reset();
+                    return true;
+                }
+            }
+            playback.output_->EndWaits();
+            return false;
+        }
         void OnHeld() override {
             Hold hold(playback.lock_);
-            if (playback.put_) playback.put_->direction = 0;
+            if (playback.put_ && !playback.put_->held) playback.put_->direction = 0;
             playback.isHeld_ = true;
             playback.wake_.notify_all();
         }
         double ReadAtHighSpeed() override { return highSpeed; }
         Playback& playback;
         double highSpeed = 0;
+        uint64_t stretch = 0;
     } passed(*this);
     for (;;) {
         Delivery next;
         if (!TakeNext(&next)) return;
         passed.highSpeed = next.highSpeed;
+        passed.stretch = next.stretch;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
             Answered(next, ComCall([&] { return output_->PutFrame(frame); }));
         } else {
@@ -607,7 +631,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     EndPut();
     const int direction = put_ ? put_->direction : 0;
-    if (TakeTurn(frame, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
+    if (TakeTurn(delivery, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
         place_.isShown = true;
@@ -688,7 +712,8 @@ bool Playback::HasNext() {
 bool Playback::AwaitsExactPicture() {
     if (!put_ || put_->turnedAt || turns_ || positioning_ || closing_) return false;
     if (!std::exchange(put_->isExact, true)) {
-        GoTo({.time = put_->start, .isReverse = isReverse_, .keysOnly = keysOnly_});
+        const int64_t start = put_->held ? put_->held->start : put_->start;
+        GoTo({.time = start, .isReverse = isReverse_, .keysOnly = keysOnly_});
         put_->exactIn = stretch_;
     }
     return put_->exactIn > 0 && put_->exactIn == stretch_ && !(ready_.empty() && IsExhausted());

@@ -96,7 +96,7 @@ private:
     void ReadAgain() REQUIRES(lock_);
     bool HasNext();
     bool AwaitsExactPicture() REQUIRES(lock_);
-    bool TakeTurn(ReadyFrame& frame, Answer answer) REQUIRES(lock_);
+    bool TakeTurn(Delivery& delivery, Answer answer) REQUIRES(lock_);
     SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool Rests() REQUIRES(lock_) { return restsSince_ == events_; }
@@ -168,6 +168,7 @@ private:
         uint64_t turnedTo = 0;              // which began this stretch
         uint64_t exactIn = 0;               // this one begins with the exact picture; 0: none does
         bool isShown = false;               // though it is refused, since it is to look different
+        std::optional<Place> held{};        // a pause shows this earlier frame, and that one hasn't been shown
     };
     std::optional<Put> put_ GUARDED_BY(lock_);
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for

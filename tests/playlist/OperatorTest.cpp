@@ -30,6 +30,21 @@ struct Operator : OnePass {
         ASSERT_EQ(Start(), S_OK);
         record.WaitUntil([&](auto& entries) { return entries.back().number > number; });
     }
+    void ConvertTo(double rate) {
+        Z_VID_PROPS format{};
+        format.nWidth = 320, format.nHeight = 180, format.dblRate = rate;
+        playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    }
+    // The picture that a pause shows.
+    int Held() {
+        int held = -1;
+        record.WaitUntil([&](auto& entries) {
+            const size_t count = entries.size();
+            held = entries.back().number;
+            return (entries.back().flags & eZFF_Pause) == eZFF_Pause && entries[count - 2].number == held;
+        });
+        return held;
+    }
 };
 
 struct FilmKind {
@@ -331,12 +346,7 @@ TEST(Operator, NormalSpeedGoesOnFromThePictureThatAPauseHolds) {
         list.Add(LongFilm(), Pictures(0, 79));
         list.file->FileRateSet(rate);
         list.PauseAt(24);
-        int held = -1;
-        list.record.WaitUntil([&](auto& entries) {
-            const size_t count = entries.size();
-            held = entries.back().number;
-            return (entries.back().flags & eZFF_Pause) == eZFF_Pause && entries[count - 2].number == held;
-        });
+        const int held = list.Held();
         list.file->FileRateSet(1);
         list.Stands(held, "at normal speed");
         list.Play();
@@ -345,6 +355,56 @@ TEST(Operator, NormalSpeedGoesOnFromThePictureThatAPauseHolds) {
             EXPECT_GE(frame.number, last) << list.Runs();
             EXPECT_LE(frame.number, last + (last < held ? 4 : 1)) << list.Runs();
             last = frame.number;
+        }
+    }
+}
+
+TEST(Operator, AStepAtAFastRateStandsAtNormalSpeed) {
+    for (double rate : {2, -2}) {
+        Operator list;
+        list.Set("active_frc", "1");
+        list.Add(LongFilm());
+        list.file->FileRateSet(rate);
+        list.file->FilePosSet(4, 0);
+        AtPicture(list, rate > 0 ? 120 : 80, [&] { list.file->FilePlayPause(0); });
+        ASSERT_EQ(list.Start(), S_OK);
+        const int next = list.Held() + (rate > 0 ? 1 : -1);
+        list.file->FilePlayPause(0);
+        list.Stands(next, "a step");
+        list.file->FileRateSet(1);
+        list.record.Forget();
+        list.Stands(next, "at normal speed");
+        double position = 0;
+        list.file->FilePosGet(&position);
+        EXPECT_NEAR(position, next / 25.0, 0.01);
+    }
+}
+
+// The picture on air waits for the rest of its time while the film has already sent the next one.
+TEST(Operator, APauseInAnOutputOfAnotherRateGoesOnFromItsPicture) {
+    for (double rate : {24, 30}) {
+        SCOPED_TRACE(rate);
+        Operator list;
+        list.Set("active_frc", "1");
+        list.Set("rate_control", "1");
+        list.ConvertTo(rate);
+        const ComPtr<IZItem> item = list.Add(LongFilm());
+        for (int from : {21, 22, 25}) {
+            list.file->FilePosSet(0, 0);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitUntil([&](auto& entries) { return entries.back().number >= from; });
+            list.file->FilePlayPause(0);
+            const int held = list.Held();
+            item.As<IZProps>()->PropsSet(u"object::vfilter", u"hue=s=0");
+            list.file->FileRateSet(-1);
+            for (int next : {held - 1, held - 2}) {
+                list.file->FilePlayPause(0);
+                list.Stands(next, "a step back");
+            }
+            list.file->FileRateSet(1);
+            list.file->FilePlayPause(0);
+            list.Stands(held - 1, "a step on");
+            item.As<IZProps>()->PropsSet(u"object::vfilter", u"");
         }
     }
 }
