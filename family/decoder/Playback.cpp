@@ -710,7 +710,7 @@ bool Playback::HasNext() {
 
 // For a pause while only key frames come: they may stand for long, and an operator looks for a place in the film.
 bool Playback::AwaitsExactPicture() {
-    if (!put_ || put_->turnedAt || turns_ || positioning_ || closing_) return false;
+    if (!put_ || turns_ || positioning_ || closing_) return false;
     if (!std::exchange(put_->isExact, true)) {
         const int64_t start = put_->held ? put_->held->start : put_->start;
         GoTo({.time = start, .isReverse = isReverse_, .keysOnly = keysOnly_});

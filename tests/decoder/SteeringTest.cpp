@@ -361,11 +361,13 @@ TEST(Steering, InFastPlayAKeyFrameComesInShortFrames) {
 }
 
 TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
-    for (double rate : {8, -8}) {
+    for (const auto& [rate, next] : {std::pair(8, 8), {-8, -8}, {8, 1}, {8, -1}, {-8, -1}}) {
+        SCOPED_TRACE(testing::Message() << rate << ", then " << next);
         Player player(MakeClip(kRareKeys), {}, rate);
         player.file->FilePosSet(rate < 0 ? -1 : 0, 0);
-        player.receiver->onFrame = [count = 0](const Taken&) mutable {
+        player.receiver->onFrame = [&, count = 0](const Taken&) mutable {
             if (++count != 4) return S_OK;
+            player.file->FileRateSet(next);
             while (!Passage::AnyHasNewLook()) std::this_thread::yield();
             return E_ABORT;    // the pause asks for it
         };
@@ -374,7 +376,7 @@ TEST(Steering, APauseInFastPlayShowsThePictureOfItsPlace) {
         EXPECT_EQ(frames[2].number, rate < 0 ? 199 : 0);
         EXPECT_GT(frames[3].number, 0);
         EXPECT_EQ(frames[3].number, frames[3].start / 400000);
-        EXPECT_EQ(frames.back().number, rate < 0 ? 0 : frames[3].number);
+        EXPECT_EQ(frames.back().number, next < 0 ? 0 : next == 1 ? 199 : frames[3].number);
     }
 }
 
