@@ -278,7 +278,7 @@ double CImageSrc::Duration() {
 
 // A frame that waits for its turn, or stands in a pause, comes again in another format.
 struct CImageSrc::Look final : Passage {
-    Look(CImageSrc& source, uint64_t looks) : source(source), looks(looks) {}
+    Look(CImageSrc& source, const Step& step) : source(source), looks(step.looks), flags(step.time.eFFlags) {}
     bool HasNewLook() override {
         {
             Hold hold(source.lock_);
@@ -287,8 +287,25 @@ struct CImageSrc::Look final : Passage {
         source.packer_.PackerDeliveriesAbort_I();    // or the packer would offer it again itself
         return true;
     }
+    void OnShown() override { wasShown = true; }
+    void OnHeldBefore(int64_t distance, int64_t) override { heldBefore = distance; }
+    bool MayFollow() override {
+        if (heldBefore == 0) return true;
+        {
+            Hold hold(source.lock_);
+            if (!wasShown && !source.HasTurned(flags)) {
+                heldBefore = 0;
+                return true;
+            }
+        }
+        source.packer_.PackerDeliveriesAbort_I();
+        return false;
+    }
     CImageSrc& source;
     const uint64_t looks;
+    const uint32_t flags;
+    bool wasShown = false;
+    int64_t heldBefore = 0;    // 100 ns: a pause shows the frame from then in place of this one
 };
 
 void CImageSrc::FrameThread(ThreadControl& thread) {
@@ -296,13 +313,13 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
     do {
         next = Next::Rest;
         for (Step step; EndFlush(thread) && TakeStep(&step); step = {}) {
-            Look look(*this, step.looks);
+            Look look(*this, step);
             HRESULT hr = ComCall([&] { return MakeFrame(&step); });
             if (SUCCEEDED(hr))
                 hr = ComCall([&] { return packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get()); });
             if (!thread.Runs()) return;    // that call may have ended us
-            next = Answered(step, hr);
-            if (hr == S_OK && step.isLast && next == Next::Rest) next = TellEnd();
+            next = Answered(step, look, hr);
+            if (next == Next::End || (hr == S_OK && step.isLast && next == Next::Rest)) next = TellEnd();
             if (!thread.Runs()) return;
             if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.length));
             if (next == Next::SameFrame || next == Next::Rest) break;
@@ -390,13 +407,17 @@ CImageSrc::Next CImageSrc::TellEnd() {
     return Next::SameFrame;
 }
 
-CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
+CImageSrc::Next CImageSrc::Answered(const Step& step, const Look& look, HRESULT hr) {
     Hold hold(lock_);
     const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
     const bool looksSame = step.looks == looks_;
-    const bool turned = bool(step.time.eFFlags & eZFF_Reverse) != (rate_ < 0);
+    const bool turned = HasTurned(step.time.eFFlags);
     const bool isLast = step.isLast && !turned;
     const ReceiverAnswer answer = UnderstandAnswer(hr, false);
+    if (look.heldBefore != 0 && isCurrent) {
+        const double held = position_ - static_cast<double>(look.heldBefore);
+        return GoOnAt(look.wasShown ? held : held + position_ - step.next);
+    }
     if (answer == ReceiverAnswer::NotTaken) return isCurrent && looksSame ? Next::SameFrame : Next::Frame;
     if (answer == ReceiverAnswer::HandledEnd) {    // the range was left, or the end seen to
         if (!isCurrent) return Next::Frame;
@@ -410,12 +431,22 @@ CImageSrc::Next CImageSrc::Answered(const Step& step, HRESULT hr) {
     ++sent_;
     shownBreaks_ = step.breaks;
     if (!isCurrent) return Next::Frame;
-    position_ = std::max(0.0, turned ? 2 * position_ - step.next : step.next);
+    if (turned) return GoOnAt(2 * position_ - step.next);
+    position_ = std::max(0.0, step.next);
     if (isLast) {
         restsSince_ = wakeUps_;
         return Next::Rest;
     }
     return SUCCEEDED(hr) ? Next::Frame : Next::FrameLater;    // a receiver that failed may fail again at once
+}
+
+// Behind a turn, which may have come on the first or the last frame.
+CImageSrc::Next CImageSrc::GoOnAt(double position) {
+    position_ = std::max(0.0, position);
+    const bool isBehind = out_.Get() <= in_.Get() && position + kMargin >= order_.duration * kSecond;
+    if (rate_ < 0 ? position >= -kMargin : !isBehind) return Next::Frame;
+    restsSince_ = wakeUps_;
+    return Next::End;
 }
 
 }    // namespace nolvaret

@@ -62,7 +62,7 @@ private:
         ZAudioCalc samples;
         int32_t tonePhase = 0;
     };
-    enum class Next { Frame, FrameLater, SameFrame, Rest };
+    enum class Next { Frame, FrameLater, SameFrame, End, Rest };
     struct Look;
 
     HRESULT Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* read);
@@ -71,7 +71,9 @@ private:
     bool TakeStep(Step* step);
     HRESULT MakeFrame(Step* step);
     Next TellEnd();
-    Next Answered(const Step& step, HRESULT hr);
+    Next Answered(const Step& step, const Look& look, HRESULT hr);
+    Next GoOnAt(double position) REQUIRES(lock_);
+    bool HasTurned(uint32_t flags) REQUIRES(lock_) { return bool(flags & eZFF_Reverse) != (rate_ < 0); }
     template <class Change>
     void StartStretch(Change change);
     void Flush(bool begin);

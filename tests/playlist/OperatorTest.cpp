@@ -660,6 +660,27 @@ TEST(Operator, TurnedRoundFromAStandstillTheListGoesOnBeforeAFilmsFirstPicture) 
     EXPECT_EQ(list.Play(), "100-109 0 109-100");
 }
 
+TEST(Operator, TurnedRoundOnItsOuterPictureAStillIsLeftWithTheNextStep) {
+    for (double rate : {1, -1}) {
+        Operator list;
+        list.ConvertTo(25);
+        list.Add(LongFilm(), Pictures(0, 9));
+        list.Add("red", "duration=1");
+        list.Add(LongFilm(), Pictures(100, 109));
+        list.PauseAt(5);
+        list.file->FileRateSet(rate);
+        list.file->FilePosSet(rate > 0 ? 0.4 : 1.36, 0);
+        list.Stands(-1, "the still");
+        list.file->FileRateSet(-rate);
+        list.file->FilePlayPause(0);
+        const int next = rate > 0 ? 9 : 100;
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number == next; });
+        double position = 0;
+        list.file->FilePosGet(&position);
+        EXPECT_NEAR(position, rate > 0 ? 0.36 : 1.4, 0.01);
+    }
+}
+
 TEST(Operator, TurnedRoundInATimedStopTheListGoesBackIntoTheItemBeforeIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 9)).As<IZProps>()->PropsSet(u"stop_out", u"0.4");
