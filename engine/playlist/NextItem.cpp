@@ -525,7 +525,10 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
 
 bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn) {
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
-    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) current->Record()->cue.MarkMoved();
+    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) {
+        const bool opensThere = current->Phase() == ePP_Closed && current->Record()->cue.IsSeeked();
+        opensThere ? current->ForgetPosition() : current->Record()->cue.MarkMoved();
+    }
     using From = ItemStarter::From;
     turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
     const int64_t place = turn->point.inItem;

@@ -457,3 +457,27 @@ TEST(NestedPlaylist, TurnsRoundWithTheListAroundIt) {
     numbers.resize(10);
     EXPECT_THAT(numbers, testing::ElementsAre(0, 1, 2, 1, 0, 9, 8, 7, 6, 5));
 }
+
+// A list that a client has made, behind films during which it is closed.
+TEST(NestedPlaylist, BeginsAtItsStartWhereverItStoodBefore) {
+    const struct {
+        const char* name;
+        bool hasList;    // which holds the first two films
+        std::function<void(IZFile& list)> prepare;
+        const char* want;
+    } cases[] = {
+        {"sent into its second film", false, [](IZFile& list) { list.FilePosSet(0.6, 0); }, "200-209 220-229 240-249"},
+        {"its start lies in a list in it", true, [](IZFile& list) { list.FileInOutSet(0.6, 1); }, "225-229 240-244"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        for (int first : {100, 105, 110}) list.Add(LongFilm(), Pictures(first, first + 4));
+        const ComPtr<IZPlaylist> made = MakeObject<CCoZPlaylist>();
+        const ComPtr<IZPlaylist> front = c.hasList ? MakeObject<CCoZPlaylist>() : made;
+        for (int first : {200, 220}) front->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, first + 9)));
+        if (c.hasList) made->PlaylistAdd(front.Get(), nullptr);
+        made->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(240, 249)));
+        c.prepare(*made.As<IZFile>().Get());
+        ASSERT_EQ(list.playlist->PlaylistAdd(made.Get(), nullptr), S_OK);
+        EXPECT_EQ(list.Play(), std::string("100-114 ") + c.want) << c.name;
+    }
+}
