@@ -483,7 +483,9 @@ void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
+        NestedList::OwnPlace place(list_);
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
+        place.Keep();
         MoveContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
     });
@@ -505,6 +507,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, ListPosition::Reason::Start); FAILED(hr)) return hr;
+        NestedList::OwnPlace place(list_);
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
@@ -523,6 +526,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         list_.play.ForgetMissed();
         if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
         if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
+        place.Keep();
         if (endsWait && !byClock) list_.play.MarkBegun(awaited);
         MoveContainer([this, byClock](IZContainer_I& container) { container.ItemPlay_I(Identity(), byClock); });
         return S_OK;

@@ -113,6 +113,18 @@ bool NestedList::FadesOut(PlaylistParts& list) {
     return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(*outer.list_);
 }
 
+NestedList::OwnPlace::OwnPlace(PlaylistParts& list) {
+    if (list.locks.IsInStep()) return;    // which began with one
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(list.owner.Identity());
+    if (!record || record->cue.IsSeeked()) return;
+    record->cue.MarkSeeked();
+    record_ = record;
+}
+
+NestedList::OwnPlace::~OwnPlace() {
+    if (record_) record_->cue.MarkMoved();
+}
+
 Item NestedList::SourceOf(Item item) {
     for (Item source; item; item = source) {
         const NestedList nested(item);

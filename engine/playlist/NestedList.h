@@ -2,6 +2,8 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <memory>
+
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -41,6 +43,9 @@ public:
     static bool HasBreakAtEnd(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.
     static bool FadesOut(PlaylistParts& list);
+    // From inside, around a step in which this list goes to a place of its own: the list around it, which may just be
+    // preparing it, sends it to its start no more. Made without a lock of this list.
+    class OwnPlace;
     // The innermost source of what may be a nested list.
     static ItemList::Item SourceOf(ItemList::Item item);
 
@@ -49,6 +54,19 @@ private:
 
     ComPtr<IUnknown> owner_;
     PlaylistParts* list_ = nullptr;
+};
+
+class NestedList::OwnPlace {
+public:
+    explicit OwnPlace(PlaylistParts& list);
+    ~OwnPlace();    // it hasn't gone there, unless Keep was called
+    void Keep() { record_ = nullptr; }
+
+    OwnPlace(const OwnPlace&) = delete;
+    OwnPlace& operator=(const OwnPlace&) = delete;
+
+private:
+    std::shared_ptr<ObjectRecord> record_;
 };
 
 }    // namespace nolvaret

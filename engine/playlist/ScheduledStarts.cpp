@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <future>
+#include <optional>
 
 #include "foundation/DateTime.h"
 #include "foundation/RefTime.h"
@@ -209,6 +210,8 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const Item item = start.item;
     const StartTime::Kind kind = start.kind;
     if (start.HasMoved() || (kind != StartTime::Break && IsLeftOut(item))) return S_OK;    // since it was due
+    std::optional<NestedList::OwnPlace> place;
+    if (kind != StartTime::Break && !item->IsCommand()) place.emplace(list_);
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
@@ -227,12 +230,14 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     // With its transition and with news for it, if its turn came before its time.
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
-    const double place = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), place, true);
+    const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     // A list that waits on the item must go on all the same.
-    return current ? QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true) : PLAYLIST_E_NO_CURRENT;
+    if (!current) return PLAYLIST_E_NO_CURRENT;
+    place->Keep();
+    return QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true);
 }
 
 }    // namespace nolvaret

@@ -481,3 +481,27 @@ TEST(NestedPlaylist, BeginsAtItsStartWhereverItStoodBefore) {
         EXPECT_EQ(list.Play(), std::string("100-114 ") + c.want) << c.name;
     }
 }
+
+// The start takes a while to open that film. Meanwhile the list goes on, and prepares the nested one as what comes
+// next.
+TEST(NestedPlaylist, PlaysTheFilmThatAClientStartsWhileItIsBeingPrepared) {
+    for (int picture : {1, 3, 5, 7, 9}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm(), Pictures(0, 9));
+        list.Add(LongFilm(), Pictures(20, 59));
+        const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> first, second;
+        nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+        first->FileInOutSet(4, 4.8);
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)), nullptr, second.Put());
+        std::future<HRESULT> started;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == picture && !started.valid())
+                started = std::async(std::launch::async, [&] { return second->FilePlayStart(); });
+        };
+        EXPECT_THAT(list.Play(), testing::EndsWith(" 200-209")) << picture;
+        EXPECT_THAT(list.Runs(), testing::Not(testing::HasSubstr(" 100"))) << picture;
+        EXPECT_EQ(started.get(), S_OK);
+    }
+}
