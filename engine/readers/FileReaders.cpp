@@ -14,6 +14,7 @@
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
 #include "packer/TargetOptions.h"
+#include "platform/system/LocalTime.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
@@ -156,7 +157,7 @@ private:
     std::optional<HRESULT> Begin(std::array<ComPtr<IZPacker_I>, 2>* before);
     bool CanReuse() const;
     bool IsOldPass() const;
-    std::optional<FileStamp> StampTarget(std::chrono::system_clock::time_point begin) const;
+    std::optional<FileStamp> StampTarget(WallTime begin) const;
     HRESULT Reuse();
     HRESULT TryReaders();
     HRESULT TryReader(Create create, Attempt attempt = Attempt::First);
@@ -280,7 +281,7 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     do {
         if (reader) owner_.CloseReader(reader.Get());
         content_ = readers_.content_;
-        const auto begin = std::chrono::system_clock::now();
+        const WallTime begin = WallNow();
         if (hr = (this->*create)(&reader); FAILED(hr)) return hr;
         HandOver(reader.Get(), create, attempt);
         hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
@@ -293,12 +294,14 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
 }
 
 // Only now, since its disk has just answered.
-std::optional<FileStamp> FileReaders::Opening::StampTarget(std::chrono::system_clock::time_point begin) const {
+std::optional<FileStamp> FileReaders::Opening::StampTarget(WallTime begin) const {
     if (state_.kind == Kind::Stream) return std::nullopt;
     const auto look = [path = target_] { return StampFile(path); };
     std::optional<FileStamp> file = LookWithin(kLongestLook, look).value_or(std::nullopt);
-    // The reader may have opened another one, which this tells from all that will be found there.
-    if (file && std::chrono::nanoseconds(file->changed) >= begin.time_since_epoch()) file->changed = 0;
+    // If it came during the opening the reader may have another one, which this tells from all that will be found
+    // there. What is later than now was written by another clock, or before this one was set back.
+    const WallTime changed(std::chrono::nanoseconds(file ? file->changed : 0));
+    if (file && changed >= begin && changed <= WallNow()) file->changed = 0;
     return file;
 }
 

@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "tests/playlist/PictureRuns.h"
+#include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
 
@@ -126,4 +127,18 @@ TEST(ReplacedFile, IsNotTakenBeforeItIsWhole) {
     }
     writer.write(whole.data() + written, whole.size() - written).flush();
     WaitUntilItIsNew(next);
+}
+
+// The clock of a file server is ahead, or the one here was set back: then it is the same film all the same.
+TEST(ReplacedFile, IsNoneThatWasWrittenByAnotherClock) {
+    const TestClock yearsBehind;
+    PlayedList list;
+    for (int first : {0, 60, 150}) list.Add(LongFilm(), Pictures(first, first + 49));
+    list.playlist->PlaylistPosSet(2, 0, 0);
+    AtPicture(list, 170, [&] { list.playlist->PlaylistPosSet(0, 0, 0); });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(74);
+    list.file->FilePlayStop(0.7);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::EndsWith(" 150-199"));
 }
