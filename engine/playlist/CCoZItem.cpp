@@ -152,6 +152,7 @@ void CCoZItem::FinalRelease() {
         const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
         ComPtr<IUnknown> none;
         isOurs = ExchangeInner(&none) && object && !hasLeft && !isExternal;
+        LeaveOriginal();
         return S_OK;
     };
     auto close = [&] {
@@ -208,8 +209,12 @@ HRESULT CCoZItem::PlayCopy(bool goesOn, const std::function<bool()>& isNeeded) {
     if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
     if (!isNeeded()) return S_FALSE;
     const int64_t position = Position();
-    const ComPtr<IUnknown> original = ReplaceInner(copy.Get());
-    if (!original_.Get()) original_ = original;
+    if (const ComPtr<IUnknown> original = inner_.Get(); !original_.Get()) {
+        ObjectRecord::Join(original.Get(), QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
+        original_ = original;
+        isOriginalBound_ = isBound_.exchange(false);    // so it isn't given up
+    }
+    ReplaceInner(copy.Get());
     return goesOn ? ItemFilePosSet(ToSeconds(position)) : S_OK;
 }
 
@@ -226,8 +231,44 @@ void CCoZItem::BindInner() {
 }
 
 void CCoZItem::UnbindInner() {
-    auto inner = inner_.Get().As<IZContainerItem_I>();
-    if (inner && isBound_.exchange(false)) inner->ContainerSet_I(nullptr);
+    if (isBound_.exchange(false)) GiveUp(inner_.Get());
+}
+
+// Another list may have it on air, and the item there takes it over.
+void CCoZItem::GiveUp(const ComPtr<IUnknown>& nested) {
+    const auto list = nested.As<IZContainerItem_I>();
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(nested.Get());
+    for (const ComPtr<IUnknown>& holder : record ? record->Holders() : std::vector<ComPtr<IUnknown>>()) {
+        const ComPtr<CCoZItem> heir = Of(holder.Get());
+        const ComPtr<IZContainer_I> container = heir->container_.Get();
+        std::atomic<bool>& isBound = heir->inner_.Get() == nested ? heir->isBound_ : heir->isOriginalBound_;
+        if (heir.Get() == this || !container || isBound.exchange(true)) continue;
+        if (list->ContainerLeave_I(container.Get()) != S_OK) isBound = false;
+        return;
+    }
+    list->ContainerLeave_I(nullptr);
+}
+
+void CCoZItem::TakeOriginalBack() {
+    if (const ComPtr<IUnknown> original = original_.Get()) ReplaceInner(original.Get());
+    LeaveOriginal();
+}
+
+void CCoZItem::LeaveOriginal() {
+    const ComPtr<IUnknown> original = original_.Detach();
+    if (!original) return;
+    if (isOriginalBound_.exchange(false)) GiveUp(original);
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(original.Get());
+    if (record) record->Leave(QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
+}
+
+// Which may play the object later.
+bool CCoZItem::IsInOtherList() const {
+    const ComPtr<IUnknown> own = FindList();
+    return std::ranges::any_of(Record()->Holders(), [&](const ComPtr<IUnknown>& holder) {
+        const ComPtr<IUnknown> list = Of(holder.Get())->FindList();
+        return list && !IsSameObject(list.Get(), own.Get());
+    });
 }
 
 // ---- What it is ----
@@ -778,10 +819,13 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     ComPtr<IUnknown> inner = inner_.Get();
     const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
     if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
-    if (const ComPtr<IUnknown> receiver = ItemPackerReceiverGet(); receiver && Record()->Items().size() > 1)
-        if (!IsHeldBy(receiver.Get())) return S_FALSE;    // it is on air there
+    const ComPtr<IUnknown> receiver = ItemPackerReceiverGet();
+    if (receiver && Record()->Items().size() > 1 && !IsHeldBy(receiver.Get())) {    // it is on air there
+        if (hasLeft) UnbindInner();
+        return S_FALSE;
+    }
     std::string feedsItem;
-    const bool clearList = full && IsPlaylistItem() &&
+    const bool clearList = full && IsPlaylistItem() && !IsInOtherList() &&
                            PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
     if (clearList)
         PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
@@ -795,8 +839,8 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     if (Record()->cue.IsSeeked() && !IsPlaylistItem() && !IsTimedOnAir())
         if (const ComPtr<IZFile> film = PositionedFile()) film->FilePosSet(ToSeconds(Position()), 0);
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
+    TakeOriginalBack();
     if (hasLeft) UnbindInner();
-    if (const ComPtr<IUnknown> original = original_.Detach()) ReplaceInner(original.Get());
     return hr;
 }
 

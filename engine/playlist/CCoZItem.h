@@ -243,6 +243,10 @@ private:
     LiveItemTime::Range LiveRange();
     void BindInner();
     void UnbindInner();
+    void GiveUp(const ComPtr<IUnknown>& nested);
+    void TakeOriginalBack();
+    void LeaveOriginal();
+    bool IsInOtherList() const;
     void InitAttributes();
     bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();
@@ -287,6 +291,7 @@ private:
     const bool isBackground_;
     ContainerLink container_;
     std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
+    std::atomic<bool> isOriginalBound_{false};
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
     CAutoObj<IZLink_I> targetAbove_;    // the command's target, when that holds us

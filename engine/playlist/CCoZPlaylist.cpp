@@ -553,38 +553,39 @@ HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
 // ---- From an item that plays this list ----
 
 HRESULT CCoZPlaylist::ContainerSet_I(IZContainer_I* container) {
-    return ComCall([&] { return container ? EnterContainer(container) : LeaveContainer(); });
-}
-
-HRESULT CCoZPlaylist::EnterContainer(IZContainer_I* container) {
-    ComPtr<IZContainer_I> present;    // perhaps the last reference, which goes with the lock free
-    {
-        Hold hold(containerLock_);
-        if ((present = container_.Get())) {
-            if (!IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
-            ++holdingItems_;
-            return S_OK;
+    return ComCall([&] {
+        ComPtr<IZContainer_I> present;    // perhaps the last reference, which goes with the lock free
+        {
+            Hold hold(containerLock_);
+            if ((present = container_.Get())) {
+                if (!IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;
+                ++holdingItems_;
+                return S_OK;
+            }
+            container_.Set(container);
+            holdingItems_ = 1;
         }
-        container_.Set(container);
-        holdingItems_ = 1;
-    }
-    wasOffered_ = ReadOption(Tree(), output_options::kExternalAccess, "object");
-    SetAsInnerPlaylist();
-    return S_OK;
+        wasOffered_ = ReadOption(Tree(), output_options::kExternalAccess, "object");
+        SetAsInnerPlaylist();
+        return S_OK;
+    });
 }
 
-HRESULT CCoZPlaylist::LeaveContainer() {
-    {
-        Hold hold(containerLock_);
-        if (--holdingItems_ > 0) return S_OK;
-        container_.Set(nullptr);
-        holdingItems_ = 0;
-    }
-    WriteOption(Tree(), output_options::kInternalReceiver, 0);
-    if (wasOffered_) WriteOption(Tree(), output_options::kExternalAccess, true, "object");
-    SetInternalReceiver(0);
-    ReadersFlush_I();
-    return S_OK;
+HRESULT CCoZPlaylist::ContainerLeave_I(IZContainer_I* heir) {
+    return ComCall([&] {
+        {
+            Hold hold(containerLock_);
+            if (--holdingItems_ > 0) return S_FALSE;
+            container_.Set(heir);
+            holdingItems_ = heir ? 1 : 0;
+        }
+        if (heir) return S_OK;
+        WriteOption(Tree(), output_options::kInternalReceiver, 0);
+        if (wasOffered_) WriteOption(Tree(), output_options::kExternalAccess, true, "object");
+        SetInternalReceiver(0);
+        ReadersFlush_I();
+        return S_OK;
+    });
 }
 
 HRESULT CCoZPlaylist::LengthsLearn_I(int32_t waits) {

@@ -97,6 +97,7 @@ public:
 
     // ---- IZContainerItem_I: from an item that plays this list ----
     HRESULT ContainerSet_I(IZContainer_I* container) override;
+    HRESULT ContainerLeave_I(IZContainer_I* heir) override;
     HRESULT LengthsLearn_I(int32_t waits) override;
     void SetAsInnerPlaylist();
 
@@ -124,8 +125,6 @@ private:
         Transition().TransitionRelease();
     }
     void InitFormats();
-    HRESULT EnterContainer(IZContainer_I* container);
-    HRESULT LeaveContainer();
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer) override;

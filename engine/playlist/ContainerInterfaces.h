@@ -18,7 +18,10 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) = 0;
 };
 
-struct IZContainerItem_I : IUnknown {                                // a playlist that plays inside an item
-    virtual HRESULT ContainerSet_I(IZContainer_I* container) = 0;    // null: leaves
-    virtual HRESULT LengthsLearn_I(int32_t waits) = 0;               // see ItemStarter::LearnLength
+struct IZContainerItem_I : IUnknown {    // a playlist that plays inside an item
+    virtual HRESULT ContainerSet_I(IZContainer_I* container) = 0;
+    // One item gives it up. If that was the last one in its container, it belongs to the `heir` from now on; null: it
+    // is by itself again. S_FALSE: others in its container still have it.
+    virtual HRESULT ContainerLeave_I(IZContainer_I* heir) = 0;
+    virtual HRESULT LengthsLearn_I(int32_t waits) = 0;    // see ItemStarter::LearnLength
 };

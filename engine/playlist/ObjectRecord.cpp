@@ -16,9 +16,15 @@ Table& AllRecords() {
     return table;
 }
 
+void AddAlive(const std::vector<ComPtr<IZLink_I>>& links, std::vector<ComPtr<IUnknown>>* alive) {
+    alive->reserve(alive->size() + links.size());
+    for (const ComPtr<IZLink_I>& link : links)
+        if (IUnknown* item = link->LinkedObject_I()) alive->push_back(ComPtr<IUnknown>::Attach(item));
+}
+
 }    // namespace
 
-std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* item) {
+std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* item, Role role) {
     Table& table = AllRecords();
     Hold hold(table.lock);
     std::shared_ptr<ObjectRecord> own;
@@ -29,17 +35,16 @@ std::shared_ptr<ObjectRecord> ObjectRecord::Join(IUnknown* object, IZLink_I* ite
         table.lastNumber = table.lastNumber % INT32_MAX + 1;
         record->number_ = table.lastNumber;
     }
-    record->items_.emplace_back(item);
+    record->In(role).emplace_back(item);
     return record;
 }
 
-bool ObjectRecord::Leave(IZLink_I* item) {
+bool ObjectRecord::Leave(IZLink_I* item, Role role) {
     Table& table = AllRecords();
     Hold hold(table.lock);
-    std::erase_if(items_, [item](const ComPtr<IZLink_I>& link) { return link.Get() == item; });
-    if (!items_.empty()) return false;
-    table.records.erase(object_);
-    return true;
+    std::erase_if(In(role), [item](const ComPtr<IZLink_I>& link) { return link.Get() == item; });
+    if (players_.empty() && owners_.empty()) table.records.erase(object_);
+    return players_.empty();
 }
 
 std::shared_ptr<ObjectRecord> ObjectRecord::Find(IUnknown* object) {
@@ -52,9 +57,15 @@ std::shared_ptr<ObjectRecord> ObjectRecord::Find(IUnknown* object) {
 std::vector<ComPtr<IUnknown>> ObjectRecord::Items() const {
     std::vector<ComPtr<IUnknown>> alive;
     Hold hold(AllRecords().lock);
-    alive.reserve(items_.size());
-    for (const ComPtr<IZLink_I>& link : items_)
-        if (IUnknown* item = link->LinkedObject_I()) alive.push_back(ComPtr<IUnknown>::Attach(item));
+    AddAlive(players_, &alive);
+    return alive;
+}
+
+std::vector<ComPtr<IUnknown>> ObjectRecord::Holders() const {
+    std::vector<ComPtr<IUnknown>> alive;
+    Hold hold(AllRecords().lock);
+    AddAlive(players_, &alive);
+    AddAlive(owners_, &alive);
     return alive;
 }
 

@@ -14,13 +14,19 @@ namespace nolvaret {
 // One for each object that is inside an item, across all lists. Any thread may call.
 class ObjectRecord {
 public:
+    enum class Role {
+        Player,
+        Owner,    // plays a copy, and comes back to the object
+    };
     // `object` is an identity, and alive until the item leaves. A command has none, and gets a record of its own.
-    static std::shared_ptr<ObjectRecord> Join(IUnknown* object, IZLink_I* item);
-    bool Leave(IZLink_I* item);                                     // true: no other item plays the object
-    static std::shared_ptr<ObjectRecord> Find(IUnknown* object);    // null: no item plays it
+    static std::shared_ptr<ObjectRecord> Join(IUnknown* object, IZLink_I* item, Role role = Role::Player);
+    bool Leave(IZLink_I* item, Role role = Role::Player);           // true: no other item plays the object
+    static std::shared_ptr<ObjectRecord> Find(IUnknown* object);    // null: no item has it
 
-    int32_t Number() const { return number_; }      // a running one, never 0
-    std::vector<ComPtr<IUnknown>> Items() const;    // those that are still alive
+    int32_t Number() const { return number_; }    // a running one, never 0
+    // The players that are still alive. Holders: with the owners.
+    std::vector<ComPtr<IUnknown>> Items() const;
+    std::vector<ComPtr<IUnknown>> Holders() const;
 
     ItemCue cue;
     ItemUse use;
@@ -30,9 +36,11 @@ public:
     std::atomic<uint64_t> seeks{0};     // counted, so that an end of stream from before a seek is ignored
 
 private:
+    std::vector<ComPtr<IZLink_I>>& In(Role role) { return role == Role::Player ? players_ : owners_; }
+
     IUnknown* object_ = nullptr;
     int32_t number_ = 0;
-    std::vector<ComPtr<IZLink_I>> items_;    // under the lock of the table of all records
+    std::vector<ComPtr<IZLink_I>> players_, owners_;    // under the lock of the table of all records
 };
 
 }    // namespace nolvaret

@@ -387,6 +387,33 @@ TEST(SharedObjects, BehindABreakTheItemPlaysFromItsOwnPlace) {
     EXPECT_EQ(list.Play(), "0-9 55-59 5-19");
 }
 
+// The list that had it first comes to it, or gives it up, while the other one has it on air or before that.
+TEST(SharedObjects, ANestedListStaysWholeInBothLists) {
+    enum class First { ComesToIt, ComesToItAndCloses, Removes, Closes };
+    for (const int picture : {4, 20})
+        for (const First does : {First::ComesToIt, First::ComesToItAndCloses, First::Removes, First::Closes}) {
+            OnePass first, second;
+            ComPtr<IZItem> nested = first.Add("", "playlist");
+            for (const std::string& range : {Pictures(10, 29), Pictures(50, 54)})
+                ASSERT_EQ(nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(range)), S_OK);
+            first.Add(LongFilm(), Pictures(70, 74));
+            second.Add(LongFilm(), Pictures(0, 4));
+            AddObject(second.playlist.Get(), nested.Get());
+            second.Add(LongFilm(), Pictures(90, 94));
+            AtPicture(second, picture, [&] {
+                if (does == First::Removes) first.playlist->PlaylistRemove(nested.Get());
+                if (does == First::ComesToItAndCloses) first.Start();
+                if (does == First::ComesToIt) first.playlist->PlaylistPosSet(0, 0, 0);
+                nested = nullptr;
+                if (does != First::Removes && does != First::ComesToIt) first.Close();
+            });
+            EXPECT_EQ(second.Play(), "0-4 10-29 50-54 90-94") << picture << " " << int(does);
+            second.Close();
+            if (does != First::ComesToIt) continue;
+            EXPECT_EQ(first.Play(), "10-29 50-54 70-74") << picture;
+        }
+}
+
 TEST(SharedObjects, AClientsOwnPlaysInEveryPassAndIsLetGoWithItsItem) {
     TestFile own;
     own.Load(LongFilm(), Pictures(50, 54));
