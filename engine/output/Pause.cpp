@@ -90,7 +90,28 @@ public:
         return S_OK;
     }
 
+    // For a step that leaves it. At high speed it also lasts for those that are left out behind it, and the next one
+    // would wait for them.
+    HRESULT MakeLast(ComPtr<IZFFrame_I>* last) {
+        Z_TIME time = content_.time;
+        const int64_t own = OwnLength();
+        if (time.rtEndTime - time.rtStartTime <= own + kMillisecond) {
+            *last = ComPtr<IZFFrame_I>(frame_);
+            return S_OK;
+        }
+        if (HRESULT hr = CloneFrame(frame_, last->Put(), eZFC_Reference); FAILED(hr)) return hr;
+        time.rtEndTime = time.rtStartTime + own;
+        const int64_t sound = AudioPropsTimeToBytes(&content_.props.audProps, own);
+        if (sound < content_.audioBytes) (*last)->FrameAudioSet_I(static_cast<int32_t>(sound), content_.audio);
+        return (*last)->FrameTimeSet(&time);
+    }
+
 private:
+    int64_t OwnLength() const {
+        const int64_t length = content_.time.rtEndTime - content_.time.rtStartTime;
+        return std::min(FpsToFrameDuration(content_.props.vidProps.dblRate, length), length);
+    }
+
     ComPtr<IZFFrame_I> MakePicture() const {
         ComPtr<IZFFrame_I> whole(frame_);
         if (fields_ == Fields::Both) return whole;
@@ -102,10 +123,7 @@ private:
         const bool begins = isFirstRepeat_ && (time.eFFlags & eZFF_Break);
         time.eFFlags = (begins ? WithBreak(time.eFFlags) : time.eFFlags | eZFF_Pause) & ~eZFF_Live;
         if (!StepsByField()) return time;
-        // At high speed a picture also lasts for those that are left out behind it.
-        const int64_t length = time.rtEndTime - time.rtStartTime;
-        const int64_t own = FpsToFrameDuration(content_.props.vidProps.dblRate, length);
-        const int64_t middle = time.rtStartTime + std::min(own, length) / 2;
+        const int64_t middle = time.rtStartTime + OwnLength() / 2;
         (isOnSecondField_ == backwards_ ? time.rtEndTime : time.rtStartTime) = middle;
         return time;
     }
@@ -271,8 +289,9 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     if (state >= eRS_PausedWaitBreak) return IsDeliveryRecalled() ? unlessShown(OUTPUT_E_HANDLED) : OUTPUT_E_HANDLED;
     if (held.StepsByField() && wasShown) return S_FALSE;
     if (!steps) return S_OK;
-    const HRESULT hr = ConvertInPause(channel, source, frame);
-    if (FAILED(hr)) return hr;
+    ComPtr<IZFFrame_I> last;
+    if (HRESULT hr = held.MakeLast(&last); FAILED(hr)) return hr;
+    if (HRESULT hr = ConvertInPause(channel, source, last.Get()); FAILED(hr)) return hr;
     FireCue(frame);
     if (turns == pause_.Turns() || held.IsLive()) return S_FALSE;
     stages.redrawn = held.Place();    // the new direction goes on from here

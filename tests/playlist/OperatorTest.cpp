@@ -380,6 +380,27 @@ TEST(Operator, AStepAtAFastRateStandsAtNormalSpeed) {
     }
 }
 
+// Each picture stands there for up to a second of the film, and the step would wait for that.
+TEST(Operator, AStepAboveFourTimesTheSpeedLeavesItsPictureAtOnce) {
+    Operator list;
+    list.Set("active_frc", "1");
+    list.ConvertTo(25);
+    list.Add(LongFilm());
+    list.file->FileRateSet(8);
+    list.PauseAt(0);
+    for (int step = 0; step < 3; ++step) {
+        const int held = list.Held();
+        list.record.Forget();
+        list.file->FilePlayPause(0);
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number > held; });
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        EXPECT_LE(
+            std::ranges::count_if(
+                frames, [&](auto& frame) { return frame.number == held && (frame.flags & eZFF_Pause) != eZFF_Pause; }),
+            1);
+    }
+}
+
 // The picture on air waits for the rest of its time while the film has already sent the next one.
 TEST(Operator, APauseInAnOutputOfAnotherRateGoesOnFromItsPicture) {
     for (double rate : {24, 30}) {
