@@ -762,12 +762,14 @@ bool PlayControl::HasOthersThatPlay(const Item& item) const {
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
+    // Else it was stopped there, as in that pause, and goes on behind the picture that it has shown.
+    const bool begins = item->Record()->cue.IsAtStart() || item->Record()->cue.IsSeeked();
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
     const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
+    if (begins && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
     list_.FireEvent("start");
     starts_ = false;
     // By that, by a command before it, or by the client who has started the list.

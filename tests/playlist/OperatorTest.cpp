@@ -401,6 +401,21 @@ TEST(Operator, AStepAboveFourTimesTheSpeedLeavesItsPictureAtOnce) {
     }
 }
 
+TEST(Operator, AStopInThePauseOfAnItemsFirstPictureEndsThatPause) {
+    Operator list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 49));
+    item.As<IZProps>()->PropsSet(u"pause_in", u"true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.Stands(0, "its own pause");
+    list.file->FilePlayStop(0);
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.Count("pause 0.000"), 1);
+    list.file->FilePlayStop(0);
+    list.file->FilePosSet(0, 0);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.Stands(0, "from its start once more");
+}
+
 // The picture on air waits for the rest of its time while the film has already sent the next one.
 TEST(Operator, APauseInAnOutputOfAnotherRateGoesOnFromItsPicture) {
     for (double rate : {24, 30}) {
