@@ -460,6 +460,9 @@ HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
         ApiHold api(list_.locks, "ItemSkipped_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         list_.play.ReviewBeginning();
+        const Item current = WithoutCommand(list_.items.Current());
+        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStopped(list_))
+            list_.position.PlaylistPosSet_I(current->Identity(), 0);    // it isn't on air, as the lists around it
         if (list_.items.Current()) list_.next.SettleNext(nullptr);
         return S_OK;
     });
@@ -518,7 +521,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         // The list waits behind it for another one's start time: then it plays once more.
         const bool isOver = isSame && list_.play.FindAwaited() && list_.play.StandsBehind(current);
         if (isOver && !isItem) ++current->Record()->seeks;
-        const bool isCurrent = isSame && !isOver;
+        const bool isCurrent = isSame && !isOver && (isItem || !current->IsInBreak());
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))

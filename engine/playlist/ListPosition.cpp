@@ -163,7 +163,8 @@ void ListPosition::LearnEnd() {
 
 // What is to be skipped plays only while it is on air already.
 ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
-    if (!wanted.item || (list_.IsPlaying() && wanted.item == list_.items.Current())) return wanted;
+    const bool isOnAir = list_.IsPlaying() && !NestedList::IsStopped(list_);
+    if (!wanted.item || (isOnAir && wanted.item == list_.items.Current())) return wanted;
     const Item plays = list_.items.FindPlayableFrom(wanted.item, list_.IsLoop());
     return plays == wanted.item || !plays ? ItemTime{plays, wanted.time} : ItemTime{plays, BeginningOf(plays)};
 }
@@ -273,7 +274,7 @@ HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
     const Item current = list_.items.Current();
     if (!hasTime) {
         goal.item->Record()->cue.MarkSentItself();
-        if (goal.item == current) return S_FALSE;
+        if (goal.item == current) return current->IsInBreak() ? LeaveBreakToList(current) : S_FALSE;
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
     if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));
@@ -314,6 +315,20 @@ double ListPosition::FirstPictureFrom(double time, double end) const {
 }
 
 // A seek, unless it leads into a break or out of one.
+HRESULT ListPosition::LeaveBreakToList(const Item& current) {
+    const NestedList nested(current);
+    return nested ? MoveInCurrent(ToSeconds(current->GetBreakPosition(nested->position.Place()))) : S_FALSE;
+}
+
+int64_t ListPosition::Place() const {
+    const Item current = WithoutCommand(list_.items.Current());
+    if (!current) return 0;
+    const NestedList inner(current);
+    const bool isInList = inner && !current->IsInBreak();
+    return current->ListOffset() +
+           (isInList ? current->GetBreakPosition(inner->position.Place()) : current->PlayPosition());
+}
+
 HRESULT ListPosition::MoveInCurrent(double time) {
     const Item current = list_.items.Current();
     if (list_.IsPlaying()) current->EndNews();

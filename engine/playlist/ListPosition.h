@@ -78,6 +78,8 @@ private:
     int64_t BeginningOf(const ItemList::Item& item) const;
     ItemList::Item LastInRange() const;
     HRESULT GoTo(const ItemTime& goal, bool hasTime, bool starts);
+    int64_t Place() const;    // where its films are, also if no frame has come from there yet
+    HRESULT LeaveBreakToList(const ItemList::Item& current);    // which has chosen its position itself
     HRESULT MoveInCurrent(double time);
     HRESULT Seek(const ItemList::Item& item, double position);
 

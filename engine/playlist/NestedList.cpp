@@ -55,6 +55,11 @@ bool NestedList::IsPaused(PlaylistParts& list) {
     return state == eZS_Paused;
 }
 
+bool NestedList::IsStopped(PlaylistParts& list) {
+    const NestedList outer = Around(list);
+    return outer && (outer->owner.ListState() <= eZS_Stopped || IsStopped(*outer.list_));
+}
+
 bool NestedList::IsHeldByOuter(PlaylistParts& list) {
     const NestedList outer = Around(list);
     return outer && IsPaused(*outer.list_);

@@ -153,6 +153,9 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     if (const int64_t in = next && isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0;
         in > 0 && isForward)
         where.seconds = ToSeconds(in);
+    // The list around this one has something to play until its time.
+    const bool isLeftOut = next && NestedList::Around(list_) && RuleNow(next) == WaitRule::Skip;
+    if (isLeftOut && !FindUnscheduled(next)) return EndList(rules);
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) {
         if (!isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
@@ -282,7 +285,9 @@ NextItem::Wait NextItem::FindWaitInside() const {
 void NextItem::PassOverEarly() {
     ApiHold api(list_.locks, "PassOverEarly");
     const Item first = api ? list_.items.Current() : Item();
-    if (!first || RuleNow(first) != WaitRule::Skip) return;
+    if (!first) return;
+    if (const NestedList nested(first); nested) nested->next.PassOverEarly();
+    if (RuleNow(first) != WaitRule::Skip) return;
     if (const Item unscheduled = FindUnscheduled(first)) list_.position.PlaylistPosSet_I(unscheduled->Identity(), 0);
 }
 
@@ -468,6 +473,8 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     Item leaving = ActiveForm(previous);
     const Item over = left != item ? left : leaving != left ? leaving : Item();
     if (over && list_.IsPlaying()) over->MarkLeft();
+    // Perhaps only its break was on air, and a position in the film was for this turn.
+    if (left && left != item && left->Record() != item->Record()) left->Record()->cue.MarkMoved();
     if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {

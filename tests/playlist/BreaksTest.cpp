@@ -640,6 +640,22 @@ TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
     EXPECT_EQ(list.Play(), "200-204 100-104 0-9");
 }
 
+// The film itself doesn't come on air for that.
+TEST(BreaksPlay, APositionInOneLeavesTheFilmsNextTurnWhole) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(200, 209));
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    AddFilm(item, 0.4, 100);
+    list.Add(LongFilm(), Pictures(220, 224));
+    std::map<int, std::function<void()>> acts;    // while this picture is shown
+    acts[205] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0.48, 0), S_OK); };
+    acts[222] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK); };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "200-205 102-104 220-222 0-9 100-104 220-224");
+}
+
 // It is off air there, as one that waits for its turn.
 TEST(BreaksPlay, LeaveAFilmBehindItsFirstPictureThoughNewsComeInThem) {
     OnePass list;

@@ -1391,6 +1391,106 @@ TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
     }
 }
 
+// It is off air with the list around it.
+TEST_F(Schedule, ABreakInsideANestedListWaitsWhileTheOuterOneDoesNotPlay) {
+    for (const std::string_view meanwhile : {"pause", "stop", "advert"}) {
+        SCOPED_TRACE(meanwhile);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const std::string clip = MakeClip({.frames = 250});
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ComPtr<IZItem> film, advert;
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip), u"out=2", nullptr, film.Put());
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(clip), u"in=8 out=8.2", advert.Put());
+        list.StartAt(advert, "13:00:00");
+        if (meanwhile == "advert") nested.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(clip), u"in=4 out=5", nullptr);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(meanwhile == "advert" ? 105 : 5);
+        if (meanwhile == "pause") list.file->FilePlayPause(0);
+        if (meanwhile == "stop") list.file->FilePlayStop(0);
+        list.Task("13:00:00", "mark");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("mark");
+        if (meanwhile != "advert") {
+            std::this_thread::sleep_for(std::chrono::milliseconds(200));
+            EXPECT_THAT(list.Pictures(), testing::Not(testing::HasSubstr("200")));
+            list.Start();
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::AllOf(testing::HasSubstr(" 200-204 "), testing::EndsWith("-49")));
+    }
+}
+
+TEST_F(Schedule, AFilmInANestedListStartsThoughABreakOfItsItemPlays) {
+    const std::string clip = MakeClip({.frames = 250});
+    for (const bool isDeep : {false, true}) {
+        SCOPED_TRACE(isDeep);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(clip), u"in=4 out=8", nullptr);
+        auto films = item.As<IZPlaylist>();
+        if (isDeep) {
+            ComPtr<IZItem> inside;
+            films->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            films = inside.As<IZPlaylist>();
+        }
+        ComPtr<IZItem> film;
+        films->PlaylistAdd(nullptr, BStr(clip), u"out=1");
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=8 out=8.4", nullptr, film.Put());
+        list.StartAt(film, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(110);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        int last = 0;
+        ASSERT_EQ(std::sscanf(list.Pictures().c_str(), "0-%*d 100-%d 200-209", &last), 1) << list.Pictures();
+        EXPECT_LT(last, 190);
+    }
+}
+
+TEST_F(Schedule, ANestedListLeavesOutWhatIsToBeSkipped) {
+    const std::string clip = MakeClip({.frames = 50});
+    enum { WaitsAtEnd, WaitsAtStartInside, SkippedInAStop };
+    for (const auto& [which, pictures] : {std::pair(WaitsAtEnd, "30-34 0-4 20-24"),
+                                          {WaitsAtStartInside, "30-34 10-14 20-24"},
+                                          {SkippedInAStop, "30-34 0-2 10-14 20-24"}}) {
+        SCOPED_TRACE(which);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.AddPictures(30, 35);
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        auto films = item.As<IZPlaylist>();
+        ComPtr<IZItem> inside, first, second;
+        if (which == WaitsAtStartInside) {
+            films->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            films = inside.As<IZPlaylist>();
+        }
+        films->PlaylistAdd(nullptr, BStr(clip), u"out=0.2", nullptr, first.Put());
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=0.4 out=0.6", nullptr, second.Put());
+        list.AddPictures(20, 25);
+        const ComPtr<IZItem>& waiting = which == WaitsAtEnd ? second : first;
+        if (which != SkippedInAStop) {
+            list.StartAt(waiting, "20:00:00");
+            waiting.As<IZProps>()->PropsSet(u"schedule_waitstart", u"skip");
+        }
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (which == SkippedInAStop && frame.number == 2 && list.State() == eZS_Running)
+                std::async(std::launch::async, [&] { list.file->FilePlayStop(0); }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        if (which == SkippedInAStop) {
+            list.WaitForState(eZS_Stopped);
+            first.As<IZProps>()->PropsSet(u"skip", u"true");
+            ASSERT_EQ(list.Start(), S_OK);
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), pictures);
+    }
+}
+
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
     for (const std::string_view place : {"break", "item", "nested list"}) {
         SCOPED_TRACE(place);
