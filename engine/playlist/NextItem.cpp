@@ -368,8 +368,15 @@ Item NextItem::FindFollowing(const Item& item) const {
 }
 
 Item NextItem::FindCued(const Item& item) const {
-    const Item following = FindFollowing(item);
-    return following ? following : list_.position.FindBeginning();
+    auto findNext = [this](const Item& from) {
+        const Item following = FindFollowing(from);
+        return following ? following : list_.position.FindBeginning();
+    };
+    const Item first = findNext(item);
+    Item film = first;
+    for (int32_t left = list_.items.Count(); film && film->IsCommand(); film = findNext(film))
+        if (--left < 0) return first;
+    return film;
 }
 
 // Which item is to be open behind the current one: the first that hasn't failed to open for this turn. With either lock

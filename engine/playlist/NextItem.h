@@ -70,7 +70,8 @@ public:
     // Which entry plays behind this one, for all who ask what comes: one that will be passed over until its start time
     // isn't meant. Empty: the list ends. With either lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item) const;
-    // The same, or behind the list's end what its next start begins with: that is kept ready, and named to clients.
+    // The film that plays next, also behind commands, or behind the list's end what its next start begins with: that is
+    // kept ready, and named to clients. A command only if there is nothing else.
     ItemList::Item FindCued(const ItemList::Item& item) const;
     bool Repeats() const;                                    // as one item of the list around it
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point

@@ -141,6 +141,28 @@ TEST(HungDisk, HoldsUpNoRemovalThatLeavesAFeedInFrontOfIt) {
     EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
 }
 
+TEST(HungDisk, KeepsAFilmBehindACommandTheNextOne) {
+    const EndlessOpening late;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=0.2");
+    list.Add("green", "duration=60");
+    list.playlist->PlaylistCommandAdd(u"mute", u"0");
+    const ComPtr<IZItem> film = list.Add(late.path, "open_file.max_wait=3600000");
+    list.Add("blue", "duration=60");
+    int others = 0;
+    list.listener->onFrame = [&](const Record::Entry&) {
+        ComPtr<IZItem> next;
+        list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put());
+        others += next != film && list.Index() == 1;
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(30);
+    list.Close();
+    EXPECT_EQ(others, 0);
+}
+
 TEST(HungDisk, KeepsNoListWaitingForAFilmThatIsRemoved) {
     OnePass list;
     list.Set("rate_control", "1");
