@@ -312,7 +312,7 @@ Item BreakPlayer::GetCuedItem() const {
     if (const Item timed = isInBreak && placed ? Item() : FindNextByClock(current, placed)) return timed;
     if (placed) return placed;
     const Item next = list_.items.Next();
-    const bool isOver = EndsWithWhatPlays(current) || current->IsBehindRange();    // or cut short meanwhile
+    const bool isOver = EndsWithWhatPlays(current) || current->IsCutShort();
     return next && isOver && !current->HasWaitingTarget() ? next : current;
 }
 

@@ -729,6 +729,11 @@ bool CCoZItem::IsBehindRange() {
     return IsOutside(ToRefTime(position + kMargin), *file.Get());
 }
 
+bool CCoZItem::IsCutShort() {
+    const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
+    return file && !range_.Get().isLive && IsOutside(Position() + ToRefTime(kMargin), *file.Get());
+}
+
 // Behind its end: before its start, if that has moved, it isn't over.
 bool CCoZItem::IsOutside(int64_t time, IZFile& file) const {
     const PlayRange::Values range = range_.Get();

@@ -169,6 +169,7 @@ public:
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                          // to the first picture that a transition has taken, or where it was sent
     bool IsBehindRange();                   // it has faded out past its end
+    bool IsCutShort();                      // under its break, before the place where it waits
     void StandBehindBreak(bool forward);    // while news play there: they don't tell where the item is
     void WaitAt(int64_t time);              // in its break, which a new range may have moved to another place
     HRESULT ItemPackerReceiverSet(IUnknown* receiver, bool quietly = false);    // quietly: not telling the old one

@@ -259,6 +259,29 @@ TEST(BreaksPlay, TheNextItemFollowsOneAtTheEnd) {
     }
 }
 
+TEST(BreaksPlay, AtItsStartTheItemFollowsThatWasReadyToPlayBackwards) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(20, 29));
+    list.Add(LongFilm(), Pictures(40, 49));
+    const ComPtr<IZItem> film = AddFilm(item, 0, 100);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(2, 0.2, 0), S_OK);
+    ComPtr<IZItem> found;
+    list.listener->onFrame = [&, isDone = false](const Record::Entry& frame) mutable {
+        if (frame.number == 102) list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, found.Put());
+        if (frame.number != 45 || std::exchange(isDone, true)) return;
+        std::async(std::launch::async, [&] {
+            list.file->FileRateSet(-1);
+            while (StateOf(item) <= eZS_Closed) SleepMillisecond();
+            list.playlist->PlaylistPosSet(0, 0.2, 0);
+            list.file->FileRateSet(1);
+            while (StateOf(film) <= eZS_Closed) SleepMillisecond();
+        }).get();
+    };
+    list.Play();
+    EXPECT_EQ(found, item);
+}
+
 namespace {
 
 struct BreakTimes {
