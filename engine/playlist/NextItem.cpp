@@ -402,7 +402,8 @@ void NextItem::ReviewNext() {
     }
     ApiHold api(list_.locks, "ReviewNext");
     if (!api || !list_.IsPlaying()) return;
-    if (const Item prepared = FindPrepared(); prepared != list_.items.Next()) PrepareNext(prepared, nullptr);
+    const Item next = list_.items.Next();
+    if (const Item following = FindPrepared(); following != next) PrepareNext(following, nullptr, next);
 }
 
 // ---- To another item ----
@@ -426,22 +427,23 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         return S_FALSE;
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
+    const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
     if (FAILED(hr)) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
-        SettleNext(previous);
+        SettleNext(previous, prepared);
     else
-        list_.starter.DeactivateLater(previous);
+        for (const Item& item : {previous, prepared}) list_.starter.DeactivateLater(item);
     return S_OK;
 }
 
 void NextItem::StandOnClosed(const Item& item) {
-    const Item previous = list_.items.Current();
+    const Item previous = list_.items.Current(), prepared = list_.items.Next();
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(item, -1);
     list_.breaks.MoveTo(item, point);
     SwitchTo(item, {}, {point, nullptr});
-    if (item != previous) SettleNext(previous);
+    if (item != previous) SettleNext(previous, prepared);
 }
 
 bool NextItem::IsCurrentAlready(const Item& target) const {
@@ -474,15 +476,17 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     return FAILED(hr) ? hr : S_OK;
 }
 
-// Sets the current item first: a "switch" handler may call back into the list. S_FALSE: it switched again.
+// Sets the current item and what follows it first: a "switch" handler may ask for them, or call back into the list.
+// S_FALSE: it switched again.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
-    const Item previous = list_.items.Current(), left = WithoutCommand(previous);
+    const Item previous = list_.items.Current(), left = WithoutCommand(previous), prepared = list_.items.Next();
     Item leaving = ActiveForm(previous);
     const Item over = left != item ? left : leaving != left ? leaving : Item();
     if (over && list_.IsPlaying()) over->MarkLeft();
     // Perhaps only its break was on air, and a position in the film was for this turn.
     if (left && left != item && left->Record() != item->Record()) left->Record()->cue.MarkMoved();
     if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass
+    const bool isRemoved = IsLeaving(list_, left);                  // behind this switch
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
@@ -490,6 +494,11 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
         if (left && left != item) left->Breaks().EndPass();
         list_.items.SetCurrent(item);
         item->SetActive(begin.first);
+        if (left != item) {
+            Item following = FindCued(item);
+            if (isRemoved && following == left) following = FindCued(left);
+            list_.items.SetNext(following == item ? nullptr : following);
+        }
     }
     list_.locks.WhenFree([this] { list_.breaks.Prepare(); });    // the next item is chosen by then
     if (!list_.IsPlaying()) return S_OK;
@@ -502,6 +511,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     if (FAILED(hr)) {
         item->SetActive(nullptr);
         list_.items.SetCurrent(previous);
+        list_.items.SetNext(prepared);
     }
     return hr;
 }
@@ -712,20 +722,22 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
     return hr;
 }
 
-void NextItem::SettleNext(const Item& previous) {
+void NextItem::SettleNext(const Item& previous) { SettleNext(previous, list_.items.Next()); }
+
+void NextItem::SettleNext(const Item& previous, const Item& prepared) {
     const Item following = FindCued(list_.items.Current());
     const bool isLost = following && list_.starter.ReadinessOf(following) == Readiness::Failed;
     if (isLost && !previous && list_.IsPlaying()) return;    // ReviewNext knows what stands in for it
-    PrepareNext(following == list_.items.Current() ? nullptr : following, previous);
+    PrepareNext(following == list_.items.Current() ? nullptr : following, previous, prepared);
 }
 
-void NextItem::PrepareNext(const Item& following, const Item& previous) {
-    const Item current = list_.items.Current(), next = list_.items.Next();
+void NextItem::PrepareNext(const Item& following, const Item& previous, const Item& prepared) {
+    const Item current = list_.items.Current();
     list_.items.SetNext(following);
 
-    for (const Item& item : {previous, next})
+    for (const Item& item : {previous, prepared})
         if (item != current && item != following) list_.starter.DeactivateLater(item);
-    if (!following || following == next) return;
+    if (!following || following == prepared) return;
     // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
     eZState state = eZS_Closed;
     if (following == previous) following->ObjectStateGet(&state);

@@ -105,7 +105,9 @@ private:
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
     ItemList::Item FindPrepared() const;
-    void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous);
+    // `prepared`: what has been open for this turn so far.
+    void SettleNext(const ItemList::Item& previous, const ItemList::Item& prepared);
+    void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous, const ItemList::Item& prepared);
 
     HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {});
     bool LiesBefore(const ItemList::Item& item, const ItemList::Item& other) const;

@@ -132,8 +132,8 @@ Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engin
     return {engine.Get(), TitlesOf(Upcoming()), range.in, out, rate};
 }
 
-// A break is followed by the film that it interrupts, and no break is announced. The next slot isn't settled yet when
-// an item goes on air.
+// A break is followed by the film that it interrupts, and no break is announced. Nothing follows the list's end, where
+// the next slot has what a start begins with.
 Item Titles::Upcoming() const {
     Item item = list_.items.Current();
     if (const Item owner = WithoutCommand(item); owner && !BreakPlayer::EndsWithWhatPlays(owner)) return owner;

@@ -225,6 +225,56 @@ TEST(PlaylistNext, IsAnotherOneOnceItsFilmIsGone) {
     EXPECT_EQ(list.Play(), "0-9 40-49");
 }
 
+// A client that shows "now" and "next" asks at each "switch".
+TEST(PlaylistNext, IsToldWithTheSwitch) {
+    struct {
+        const char* name;
+        std::function<void(OnePass&)> prepare, act;    // act: at the fifth picture of the first film
+        const char* told;                              // with each switch: now and next
+    } cases[] = {
+        {"in turn", {}, {}, "AB BC CD DA"},
+        {"a position", {}, [](OnePass& list) { list.playlist->PlaylistPosSet(2, 0, 0); }, "AB CD DA"},
+        {"the film on air is taken out",
+         {},
+         [](OnePass& list) { list.playlist->PlaylistRemoveByIndex(0, 0); },
+         "AB BC CD DB"},
+        {"played films are taken out", [](OnePass& list) { list.Set("dynamic", "true"); }, {}, "AB BC CD DD"},
+        {"behind a command",
+         [](OnePass& list) { list.playlist->PlaylistCommandAdd(u"mute", u"0", nullptr, nullptr); },
+         {},
+         "AB BC CD DA"},
+        {"in front of a command",
+         [](OnePass& list) {
+             int32_t index = 2;
+             list.playlist->PlaylistCommandAdd(u"mute", u"0", nullptr, &index);
+         },
+         {},
+         "AB BC CD DA"},
+    };
+    for (auto& [name, prepare, act, told] : cases) {
+        SCOPED_TRACE(name);
+        OnePass list;
+        std::vector<ComPtr<IZItem>> films;
+        for (int first : {0, 20, 40, 60}) films.push_back(list.Add(LongFilm(), Pictures(first, first + 9)));
+        if (prepare) prepare(list);
+        auto letter = [&](int slot) {
+            ComPtr<IZItem> item;
+            list.playlist->PlaylistGetByIndex(slot, nullptr, nullptr, item.Put());
+            const auto found = std::ranges::find(films, item);
+            return found == films.end() ? '?' : static_cast<char>('A' + (found - films.begin()));
+        };
+        std::string seen;
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event != "switch to") return;
+            if (!seen.empty()) seen += ' ';
+            seen += {letter(-1), letter(-2)};
+        };
+        if (act) AtPicture(list, 4, [&] { act(list); });
+        list.Play();
+        EXPECT_EQ(seen, told);
+    }
+}
+
 TEST(PlaylistNext, IsTheSameItemWhileAFilmIsQueuedInIt) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
