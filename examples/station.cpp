@@ -116,8 +116,11 @@ private:
     void Show(const std::string& path) {
         const std::lock_guard hold(lock_);
         if (path == onAir_) return;
+        if (onAir_.empty() && path == left_ && ++late_ <= 2) return;    // pictures of what was left
         if (!onAir_.empty()) Log("from", onAir_);
         if (!path.empty()) Log("to", path);
+        left_ = onAir_;
+        late_ = 0;
         onAir_ = path;
     }
 
@@ -129,9 +132,11 @@ private:
     }
 
     const std::filesystem::path document_, place_;
-    std::mutex lock_;    // of the two below
+    std::mutex lock_;    // of the four below
     std::ofstream log_;
     std::string onAir_;    // empty: the next picture begins a line
+    std::string left_;     // what was on air before
+    int late_ = 0;         // pictures of that behind its "switch"
     ComPtr<IZPlaylist> list_;
     std::set<std::string> news_;    // so far
     double picture_ = 0;            // s: how long one of the film lasts
