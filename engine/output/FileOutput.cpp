@@ -277,9 +277,11 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     if (!WaitShown()) return E_ABORT;
     auto isReversed = [&] { return std::signbit(PlaybackRate()) != std::signbit(rate); };
     if (!isReversed()) {
-        if (PackerIsCurrentSource_I(source) && HasNewEnd()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
+        auto goesOn = [&] { return PackerIsCurrentSource_I(source) && HasNewEnd(); };
+        if (goesOn()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
         const HRESULT ended = EndFile(channel, source, cameAsLast);
-        if (ended != E_ABORT || !isReversed()) return ended;
+        const bool isShown = position == OutPoint::Last && goesOn();    // the range was made longer at that moment
+        if (ended != E_ABORT || !(isShown || isReversed())) return ended;
     }
     return position == OutPoint::Last ? hr : E_ABORT;    // turned round while this frame was being shown
 }
