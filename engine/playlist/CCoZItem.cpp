@@ -363,6 +363,13 @@ bool CCoZItem::HasNewsFirst() const {
 
 bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
 
+bool CCoZItem::HasBegunNews() {
+    const ComPtr<IZFile> file = InterruptedAt() ? PositionedFile() : nullptr;
+    double position = 0, in = 0;
+    return file && SUCCEEDED(file->FilePosGet(&position)) && SUCCEEDED(file->FileInOutGet(&in, nullptr, nullptr)) &&
+           position > in + kMargin;
+}
+
 void CCoZItem::CallOffNews() {
     EndNews();
     if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);

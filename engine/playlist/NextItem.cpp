@@ -482,7 +482,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous), prepared = list_.items.Next();
     Item leaving = ActiveForm(previous);
     const Item over = left != item ? left : leaving != left ? leaving : Item();
-    if (over && list_.IsPlaying()) over->MarkLeft();
+    if (over && (list_.IsPlaying() || over->HasBegunNews())) over->MarkLeft();
     // Perhaps only its break was on air, and a position in the film was for this turn.
     if (left && left != item && left->Record() != item->Record()) left->Record()->cue.MarkMoved();
     if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass

@@ -541,8 +541,8 @@ TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
 
 // They belong to the turn that is over.
 TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
-    for (const int orderedAt : {5, 102}) {    // in the item before, and in a break at the film's start
-        SCOPED_TRACE(orderedAt);
+    for (const auto& [orderedAt, stops] : {std::pair(5, false), {5, true}, {102, false}}) {
+        SCOPED_TRACE(orderedAt);    // in the item before, or in a break at the film's start
         OnePass list;
         list.Set("loop", "true");
         list.Add(LongFilm(), Pictures(0, 9));
@@ -555,7 +555,11 @@ TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
             const std::string news = "change_type=break " + Pictures(200, 249);
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
         };
-        acts[202] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK); };
+        acts[202] = [&] {
+            if (stops) list.file->FilePlayStop(0);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
+            if (stops) list.Start();
+        };
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
         };
@@ -641,6 +645,16 @@ TEST(RunningList, ShowsAFilmsLastPictureOnceThoughNewsInterruptThat) {
         AtPicture(list, 9, [&] { EXPECT_EQ(film->FileNameSet(u"red", u"change_type=break duration=0.12"), S_OK); });
         EXPECT_EQ(list.Play(), "0-9 20-24") << pace;
     }
+}
+
+TEST(RunningList, ShowsAFilmsLastPictureOnceThoughItsRangeIsMadeLongerThen) {
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+    list.Add(LongFilm(), Pictures(100, 104));
+    list.listener->onEvent = [&, isFirst = true](const std::string& event) mutable {
+        if (event == "EOF" && std::exchange(isFirst, false)) film->FileInOutSet(0, 0.6);
+    };
+    EXPECT_EQ(list.Play(), "0-14 100-104");
 }
 
 TEST(RunningList, EndsAFilmWhoseNewsAPositionBehindItsLastPictureEnds) {
