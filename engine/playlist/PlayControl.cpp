@@ -762,14 +762,13 @@ bool PlayControl::HasOthersThatPlay(const Item& item) const {
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
-    // Else it was stopped there, as in that pause, and goes on behind the picture that it has shown.
-    const bool begins = item->Record()->cue.IsAtStart() || item->Record()->cue.IsSeeked();
+    const bool hasPaused = std::exchange(pausedOn_, Stretch()) == Stretch(item);
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
     const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (begins && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
+    if (!hasPaused && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
     list_.FireEvent("start");
     starts_ = false;
     // By that, by a command before it, or by the client who has started the list.
@@ -794,6 +793,9 @@ HRESULT PlayControl::PlaylistStop(const Item& removed) {
         stoppedIn_ = playing->IsPlaylistItem() ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
+    if (list_.owner.ListState() == eZS_Paused && current && !current->IsCommand() &&
+        list_.owner.Output().HasPictureOf(current->InnerObject().Get()))
+        pausedOn_ = Stretch(current);
     RewindBackground(background);
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 

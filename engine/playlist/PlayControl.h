@@ -202,6 +202,7 @@ private:
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I
     std::atomic<uint64_t> endCount_{0};    // ends of the list
+    Stretch pausedOn_;                     // the list was stopped in a pause on its picture
     Stretch stoppedIn_;                    // of a nested list that was on air
     std::atomic<int> openingFirst_{0};
 };
