@@ -71,8 +71,13 @@ const Pair kPairs[] = {
      [](ThreeFilms& list) { list.clock.Set(Today("13:00:00")); }, "0-19 60-64"},
     {"FadeAndBreak", [](ThreeFilms& list) { list.Fade(list.Break(0, 0.4)); }, Nothing,
      "0-.* 20.-209 .*-19 40-49 60-64"},
-    {"FadeIntoBreakAndDirection", FadeIntoBreak, [](ThreeFilms& list) { EXPECT_EQ(list.file->FileRateSet(-1), S_OK); },
-     "0-.* 2-0"},
+    // The film under the fade turns round at once, or behind a picture that it has already sent.
+    {"FadeIntoBreakAndDirection", FadeIntoBreak,
+     [](ThreeFilms& list) {
+         EXPECT_EQ(list.Count("break-start 0.1"), 1);
+         EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+     },
+     "0-(.* 2|5 4)-0"},
     {"FadeIntoBreakAndDirectionTwice", FadeIntoBreak,
      [](ThreeFilms& list) {
          for (double rate : {-1, 1}) EXPECT_EQ(list.file->FileRateSet(rate), S_OK);
