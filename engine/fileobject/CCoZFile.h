@@ -104,7 +104,7 @@ public:
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
-    bool PackerIsBusy_I() override { return FileOutput::PackerIsBusy_I() || (ending_ > 0 && endsHere_ != this); }
+    bool PackerIsBusy_I() override;
 
     // ---- One answer for all parts ----
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }

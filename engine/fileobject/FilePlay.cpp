@@ -720,6 +720,12 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     return S_OK;
 }
 
+// An end that finds no receiver waits for the item's next turn, and holds up nothing until then.
+bool CCoZFile::PackerIsBusy_I() {
+    const bool tellsEnd = ending_ > 0 && endsHere_ != this && !PackerWaitsForReceiver_I();
+    return tellsEnd || FileOutput::PackerIsBusy_I();
+}
+
 HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     const bool feedsOwner = GetInternalReceiver() != 0;
     uint64_t stretch = arrivedIn_;

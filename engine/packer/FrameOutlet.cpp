@@ -81,6 +81,13 @@ bool FrameOutlet::IsWithReceiver() {
     });
 }
 
+bool FrameOutlet::IsAwaitingReceiver() {
+    Hold hold(lock_);
+    return !receiver_ && std::any_of(deliveries_.begin(), deliveries_.end(), [](const Delivery* delivery) {
+        return !delivery->to && delivery->thread != std::this_thread::get_id();
+    });
+}
+
 HRESULT FrameOutlet::SetReceiver(IUnknown* receiver, bool endOldOne) {
     ReceiverLink next(receiver), previous, wanted = next;
     uint64_t change;

@@ -32,7 +32,8 @@ public:
     // After Close: returns when all deliveries of other threads have left their receivers, apart from those that a
     // client keeps for more than a second.
     void WaitIdle();
-    bool IsWithReceiver();    // another thread is in a receiver with a delivery
+    bool IsWithReceiver();        // another thread is in a receiver with a delivery
+    bool IsAwaitingReceiver();    // another thread has one, and there is no receiver
     // S_FALSE: it is the receiver already.
     HRESULT SetReceiver(IUnknown* receiver, bool endOldOne);
     ComPtr<IZReceiver_I> Receiver();

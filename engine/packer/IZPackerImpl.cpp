@@ -150,6 +150,8 @@ ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(); }
 
 std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }
 
+bool IZPackerImpl::PackerWaitsForReceiver_I() { return outlet_->IsAwaitingReceiver(); }
+
 void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }
 
 void IZPackerImpl::PackerCourierSet_I(std::shared_ptr<FrameCourier> courier) {

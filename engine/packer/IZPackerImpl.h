@@ -67,6 +67,8 @@ public:
     ComPtr<IUnknown> PackerOwnerGet_I();
     // The name given with the current source.
     std::u16string PackerSourceNameGet_I();
+    // A delivery of another thread waits for a receiver.
+    bool PackerWaitsForReceiver_I();
     // Deliveries don't wait for a receiver while this is set.
     void PackerNonBlockingSet_I(bool nonBlocking);
     // What the intake has finished goes out through this one, until the packer is closed.
