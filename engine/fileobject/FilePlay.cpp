@@ -49,7 +49,8 @@ void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
 ePlayPhase CCoZFile::Phase() {
     const eZState state = GetState();
     const ComPtr<IZPacker_I> reader = readers_.Current();
-    const bool makesRoom = !reader && closingReaders_ > 0;    // for the next one: a client may still have its frame
+    // For the next one, which may have no picture yet; or a client still has its frame.
+    const bool makesRoom = !reader && (closingReaders_ > 0 || readers_.Incoming());
     if (!reader || state < eZS_Stopped)
         return readers_.IsOpening() || makesRoom ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
     if (state == eZS_Stopped) return ePP_Stopped;

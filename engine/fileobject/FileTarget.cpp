@@ -435,6 +435,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
     if (givesWay() && !isReady()) return false;
     // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
     if (change.position < 0) wait(kLongestWait, [&] { return !feedsFade_ || stands(); });
+    if (!readers_.Current()) return true;    // it was closed by force, and hands nothing over
     for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
         if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
         if (stands()) {
@@ -497,7 +498,9 @@ double CCoZFile::AlignIncoming(const Change& change) {
         if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
     }
     // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
-    const bool isOut = (change.reopens || change.stands || awaitsTarget_ || IsInside()) && !IsBeforeList();
+    // Or it was closed behind that frame.
+    const bool isClosed = !readers_.Current() && arrivedIn_ == stretch_;
+    const bool isOut = (change.reopens || change.stands || awaitsTarget_ || isClosed || IsInside()) && !IsBeforeList();
     const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);

@@ -585,6 +585,29 @@ TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilm) {
     for (const auto& [number, times] : shown) EXPECT_TRUE(number < 0 || times == 1) << list.Runs();
 }
 
+TEST(RunningList, GoesOnInTheFilmThatReplacesAClosedOne) {
+    const std::string other = MakeClip({.frames = 240});
+    for (const bool isNews : {false, true}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+        list.Add(LongFilm(), Pictures(60, 64));
+        if (isNews)
+            AtPicture(list, 9, [&] {
+                const std::string news = "change_type=break " + Pictures(100, 149);
+                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(25);
+        EXPECT_EQ(film->FileNameSet(BStr(other), u"change_type=replace force_close=true"), S_OK);
+        BStr path;
+        film->FileNameGet(path.Put());
+        EXPECT_EQ(path.Utf8(), other);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), isNews ? "0-9 100-149 10-49 60-64" : "0-49 60-64");
+    }
+}
+
 TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilmAndCantBeOpened) {
     for (const char* pace : {"0", "1"}) {
         OnePass list;
