@@ -715,8 +715,15 @@ void CCoZItem::GoBack() {
     cue.ToWhereLeft([&](int64_t time) {
         if (const NestedList nested(this); nested && !IsInterrupted())
             return GoTo(isSent ? time : nested->position.WhereLeft());
-        const auto film = PositionedFile().As<IZOwnFilm_I>();
-        if (film && !PlaysOtherObject() && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
+        const ComPtr<IZFile> file = PositionedFile();
+        if (PlaysOtherObject()) {    // runs on, but what the transition has taken isn't of its time
+            if (!file || IsInterrupted()) return;
+            live_.MarkGap();
+            file->FilePosSet(ToSeconds(Position()), 0);
+            return;
+        }
+        const auto film = file.As<IZOwnFilm_I>();
+        if (film && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
     });
 }
 

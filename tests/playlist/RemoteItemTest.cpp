@@ -104,6 +104,35 @@ TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
     }
 }
 
+TEST(RemoteItem, LosesNoneOfItsRangeToAFade) {
+    TestList studio;
+    studio.object->ObjectNameSet(u"studio that fades");
+    studio.Set("rate_control", "1");
+    studio.Add(MakeClip({.name = "range.ts", .frames = 250, .firstNumber = 300}));
+    ASSERT_EQ(studio.Start(), S_OK);
+    for (const bool isStopped : {false, true}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr), S_OK);
+        const ComPtr<IZItem> item = list.Add("nr://studio that fades", "duration=2");
+        item.As<IZProps>()->PropsSet(u"transition_out::time", u"0.6");
+        const std::string film = Pictures(100, 124);
+        if (!isStopped) item.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(LongFilm()), BStr(film), nullptr);
+        list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+            if (frame.number < 300 || ++shown != 20 || !isStopped) return;
+            std::async(std::launch::async, [&] { EXPECT_EQ(list.file->FilePlayStop(1), S_OK); }).get();
+        };
+        list.Play();
+        int rest = 0;
+        bool isRest = false;
+        for (const Record::Entry& frame : list.record.Frames()) {
+            const bool wasRest = std::exchange(isRest, frame.number >= 300);
+            if (isRest) rest = wasRest ? rest + 1 : 1;
+        }
+        EXPECT_NEAR(rest, 30, 2) << (isStopped ? "stopped: " : "in a break: ") << list.Runs();
+    }
+}
+
 // Its sender isn't called again. What that has sent at once, and is over, begins anew as a film does.
 TEST(RemoteItem, GoesOnInTheNextPassOfItsList) {
     const std::string signal = ReadWholeFile(MakeClip({.name = "pass.ts", .frames = 100, .firstNumber = 300}));
