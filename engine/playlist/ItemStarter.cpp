@@ -48,8 +48,10 @@ bool HasFrame(const Item& item) {
     return object && SUCCEEDED(object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default"));
 }
 
-// Of a nested list: another seek would try once more to open what it has just passed over.
+// Of a nested list: another seek would try once more to open what it has just passed over. A closed one has forgotten
+// the break in which its in point lies.
 bool StandsAtStart(const Item& item) {
+    if (item->Phase() == ePP_Closed && item->Range().in > 0) return false;
     double position = 0;
     const auto file = item->InnerObject().As<IZFile>();
     return file && SUCCEEDED(file->FilePosGet(&position)) && ToRefTime(position) <= item->Range().in;

@@ -379,7 +379,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     ApiHold api(list_.locks, "PlaylistClose");
     if (!api) return;    // another thread closes it, and waits for this one
     const Item current = list_.items.Current(), background = list_.items.Background();
-    const bool plays = list_.IsPlaying(), waits = keepItems && list_.WaitsForItsTurn();
+    const bool plays = list_.IsPlaying();
     std::vector<Item> items = list_.items.Items();
     items.push_back(background);
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
@@ -390,7 +390,6 @@ void ListEditor::PlaylistClose(bool keepItems) {
     list_.switcher.SwitchWithTransition(plays ? current : Item(), nullptr, SwitchMode::Onward);
     for (const Item& silent : {background, plays ? Item() : current})
         if (silent) list_.switcher.Drop(silent);
-    if (waits && current) current->Record()->cue.MarkSeeked();    // it opens there again
     if (!keepItems) {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
         list_.items.Clear();

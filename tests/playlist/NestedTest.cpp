@@ -119,7 +119,7 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
         for (const char16_t* range : {u"out=0.2", u"in=4"}) nested->PlaylistAdd(nullptr, BStr(clip), range);
         item.As<IZProps>()->PropsSet(u"transition_out::time", u"1.4");
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForPicture(110);
+        list.record.WaitForFrames(10);
         ComPtr<IZItem> film;
         nested->PlaylistGetByIndex(1, nullptr, nullptr, film.Put());
         if (meanwhile == "news") {    // with a second left when it begins to fade out
@@ -503,5 +503,34 @@ TEST(NestedPlaylist, PlaysTheFilmThatAClientStartsWhileItIsBeingPrepared) {
         EXPECT_THAT(list.Play(), testing::EndsWith(" 200-209")) << picture;
         EXPECT_THAT(list.Runs(), testing::Not(testing::HasSubstr(" 100"))) << picture;
         EXPECT_EQ(started.get(), S_OK);
+    }
+}
+
+// Its in point lies there or right behind it. The list is closed again before its turn.
+TEST(NestedPlaylist, BeginsInABreakAlsoWhenItIsOpenedAgain) {
+    const struct {
+        const char* name;
+        bool isDeep;             // that list is in another one, which has the in point
+        double first, second;    // where the breaks are
+        int in;                  // pictures
+        const char* want;
+    } cases[] = {{"in the second one behind the film", false, 0.4, 0.4, 25, "245-249"},
+                 {"in the second one in the film", false, 0.08, 0.24, 22, "246-249 207-209"},
+                 {"right behind the first one", false, 0.04, 0.24, 13, "203-206 240-249 207-209"},
+                 {"in a list in the list", true, 0.4, 0.4, 25, "245-249"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        for (int first : {100, 105, 110}) list.Add(LongFilm(), Pictures(first, first + 4));
+        const ComPtr<IZPlaylist> inner = MakeObject<CCoZPlaylist>();
+        const ComPtr<IZPlaylist> made = c.isDeep ? MakeObject<CCoZPlaylist>() : inner;
+        ComPtr<IZItem> film;
+        inner->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)), nullptr, film.Put());
+        const auto breaks = film.As<IZBreaks>();
+        breaks->BreaksAdd(c.first, nullptr, BStr(LongFilm()), BStr(Pictures(220, 229)), nullptr);
+        breaks->BreaksAdd(c.second, nullptr, BStr(LongFilm()), BStr(Pictures(240, 249)), nullptr);
+        if (c.isDeep) made->PlaylistAdd(inner.Get(), nullptr);
+        made.As<IZFile>()->FileInOutSet(c.in / 25.0, 0);
+        ASSERT_EQ(list.playlist->PlaylistAdd(made.Get(), nullptr), S_OK);
+        EXPECT_EQ(list.Play(), std::string("100-114 ") + c.want) << c.name;
     }
 }
