@@ -131,7 +131,7 @@ bool NextItem::FollowBehindLast() {
 
 HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
-    const Item current = list_.items.Current();
+    const Item left = WithoutCommand(list_.items.Current());
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     const bool isMoved = IsMovedPast(last, awaited);
     const bool isForward = list_.owner.PlaybackRate() > 0;
@@ -166,7 +166,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     if (list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
         list_.play.StandOnFirstPicture();
     else
-        PauseOrStopAt(rules, current);
+        PauseOrStopAt(rules, left);
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }
@@ -225,16 +225,19 @@ HRESULT NextItem::EndList(const ListRules& rules) {
 
 void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Item current = list_.items.Current();
-    if (!current || !list_.IsPlaying()) return;
+    // A command's pause on the last picture comes first.
+    if (!current || !list_.IsPlaying() || list_.play.StandsAtEnd()) return;
     const Halt pause = HaltAtStart(current, item_options::kPauseIn),
                stopIn = HaltAtStart(current, item_options::kStopIn), stopOut(left, item_options::kStopOut);
-    const bool stops = stopIn || stopOut || rules.onNext == ListRules::Stop;    // then the next start pauses there
-    if (!stops && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
-    if (stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop) {
+    const bool isEndless = stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop;
+    // Behind a stop the next start pauses there. A nested list has none behind a timed one.
+    const bool startsAnew = isEndless || ((stopIn || stopOut) && list_.owner.Output().GetInternalReceiver() <= 0);
+    if (!startsAnew && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
+    if (isEndless) {
         list_.play.Stop(0);
         list_.play.MarkHalted();
     } else if (stopIn || stopOut) {
-        list_.play.Stop(stopIn.seconds + stopOut.seconds);
+        list_.play.Stop(stopIn.seconds + stopOut.seconds, true);
         if (!list_.IsPlaying()) list_.play.MarkHalted();    // a nested list pauses instead
     }
 }

@@ -207,28 +207,34 @@ void PlayControl::SetRunState(double pauseSeconds) {
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
 }
 
+double PlayControl::PauseLeft() const {
+    return list_.owner.ListState() == eZS_Paused ? list_.owner.Output().GetPauseRemaining() : -1;
+}
+
 uint64_t PlayControl::EndStarts() {
     const uint64_t stop = ++stops_;
     list_.starter.EndWaits();
     return stop;
 }
 
-void PlayControl::Stop(double seconds) {
+void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();
     ForgetBegun();
     silent_ = nullptr;
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
+    const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
     if (seconds > 0 && list_.IsPlaying() && list_.owner.Output().GetInternalReceiver() > 0) {
         StandOnFirstPicture();
         isShortStop_ = true;
-        Pause(seconds);
+        Pause(pause == 0 ? 0 : seconds + std::max(pause, 0.0));
         return list_.FireEvent("stop", FormatFixed(seconds, 3));
     }
     ++orders_;
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
+    pauseBehindStop_ = pause;
     list_.owner.Output().TimedStopSet_I(seconds);
     if (StandsAtEnd())
         StopInPause();
@@ -270,7 +276,7 @@ void PlayControl::GoOnAfterStop() {
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
     goesOn_ = true;
-    SetPlayState_I(early ? 0 : -1);
+    SetPlayState_I(early ? 0 : pauseBehindStop_);
     goesOn_ = false;
     if (FindEarly()) WaitOn(early);
 }
@@ -769,6 +775,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
     if (!hasPaused && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
+    if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
     starts_ = false;
     // By that, by a command before it, or by the client who has started the list.

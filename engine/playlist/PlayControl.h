@@ -20,8 +20,9 @@ public:
     HRESULT SetPlayState_I(double pauseSeconds);
     void GoOnWithOuter();    // of a nested list: a client starts the one around it, which ends a pause in both
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
-    // nested list pauses for that time, in silence.
-    void Stop(double seconds);
+    // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
+    // begun there follows.
+    void Stop(double seconds, bool inTurn = false);
     void GoOnAfterStop();    // its time is over
     // A stop or a close comes: starts that still wait for an opening are over. Returns its number.
     uint64_t EndStarts();
@@ -148,6 +149,7 @@ private:
     bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause(const ItemList::Item& awaited);
     void SetRunState(double pauseSeconds);
+    double PauseLeft() const;
     void SuspendWait();
     bool IsVainWait(const ItemList::Item& awaited) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
@@ -177,6 +179,7 @@ private:
     bool leavesPause_ = false;                                 // what comes next may pause too
     bool starts_ = false;                                      // and nothing is on air yet
     bool goesOn_ = false;                                      // a timed stop is over: start times count
+    double pauseBehindStop_ = -1;                              // as for SetPlayState_I
     // Where the list stands, until it is given another position.
     enum class End {
         None,
