@@ -528,7 +528,8 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
             return hr;
         list_.play.ForgetMissed();
         if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
-        if (HRESULT hr = list_.play.SetPlayState_I(-1); FAILED(hr)) return hr;
+        const HRESULT hr = byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);
+        if (FAILED(hr)) return hr;
         place.Keep();
         if (endsWait && !byClock) list_.play.MarkBegun(awaited);
         MoveContainer([this, byClock](IZContainer_I& container) { container.ItemPlay_I(Identity(), byClock); });

@@ -108,6 +108,13 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
+HRESULT PlayControl::StartAtTime() {
+    startsAtTime_ = true;
+    const HRESULT hr = SetPlayState_I(-1);
+    startsAtTime_ = false;
+    return hr;
+}
+
 void PlayControl::GoOnWithOuter() {
     if (list_.IsPlaying()) list_.conductor.EndSilence();
     ApiHold api(list_.locks, "GoOnWithOuter");
@@ -774,7 +781,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     TakeEndOffAir();
     const Halt pause = HaltAtStart(item, item_options::kPauseIn);
     const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (!hasPaused && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
+    if (!startsAtTime_ && !hasPaused && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
     if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
     starts_ = false;

@@ -18,7 +18,8 @@ public:
 
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
-    void GoOnWithOuter();    // of a nested list: a client starts the one around it, which ends a pause in both
+    HRESULT StartAtTime();    // of the item that the list stands on: no halt there counts
+    void GoOnWithOuter();     // of a nested list: a client starts the one around it, which ends a pause in both
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
     // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
     // begun there follows.
@@ -179,7 +180,8 @@ private:
     bool leavesPause_ = false;                                 // what comes next may pause too
     bool starts_ = false;                                      // and nothing is on air yet
     bool goesOn_ = false;                                      // a timed stop is over: start times count
-    double pauseBehindStop_ = -1;                              // as for SetPlayState_I
+    bool startsAtTime_ = false;
+    double pauseBehindStop_ = -1;    // as for SetPlayState_I
     // Where the list stands, until it is given another position.
     enum class End {
         None,

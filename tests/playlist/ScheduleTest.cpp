@@ -649,6 +649,24 @@ TEST_F(Schedule, AHaltOfTheItemThatItPausesOnDoesNotEndTheWait) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, NoHaltKeepsAnItemOffAirAtItsTime) {
+    for (const char* rule : {"stop", "pause-out", "pause-in"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+        awaited.As<IZProps>()->PropsSet(u"pause_in", u"true");
+        list.StartAt(awaited, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(std::string(rule) == "stop" ? eZS_Stopped : eZS_Paused);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+    }
+}
+
 // Also when a client ends its wait; and no picture from before that comes.
 TEST_F(Schedule, AStreamThatWaitsRunsOnUntilItsTime) {
     for (const bool byClient : {true, false}) {
