@@ -309,7 +309,9 @@ void BreakList::MoveTo(const PlayPoint& point, bool forward) {
 
 BreakList::Window BreakList::StartWindow(bool forward) const {
     // A break comes behind the frame in which it lies: backwards before that, also before the first to be shown.
-    return forward ? Window{kFirst, range_.in + kSameTime} : Window{kLast, range_.out - range_.frame - kSameTime};
+    // Those at the in point lie before its frame, which may be the only one.
+    const int64_t first = range_.in + kSameTime;
+    return forward ? Window{kFirst, first} : Window{kLast, std::max(range_.out - range_.frame - kSameTime, first)};
 }
 
 BreakList::Window BreakList::ChainWindow(bool forward) const {
@@ -425,7 +427,8 @@ bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
     Window window = CurrentWindow(forward);
     const int64_t shown = next.rtStartTime - kSameTime;
     if (StartsStretch(next.eFFlags) && !IsElsewhere(next, forward))
-        window.reach = forward ? std::max(window.reach, shown) : std::min(window.reach, shown);
+        window.reach =
+            forward ? std::max(window.reach, shown) : std::min(window.reach, std::max(shown, range_.in + kSameTime));
     if (!Find(window, forward)) return false;
     window_ = window;
     return true;

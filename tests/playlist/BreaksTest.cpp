@@ -1360,11 +1360,14 @@ TEST(BreaksPlay, APauseAtTheItemsEndComesBehindNewsInItsLastBreak) {
 }
 
 TEST(BreaksPlay, BackwardsTheyPlayInTheOppositeOrder) {
-    OnePass list;
-    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
-    for (int first = 100; double time : {0.0, 0.4, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
-    list.file->FileRateSet(-1);
-    EXPECT_EQ(list.Play(), "134-130 29-21 124-120 114-110 20-10 104-100");
+    for (auto [last, runs] :
+         {std::pair{29, "134-130 29-21 124-120 114-110 20-10 104-100"}, {10, "134-130 124-120 114-110 10 104-100"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, last));
+        for (int first = 100; double time : {0.0, 0.4, 0.4, 5.0}) AddFilm(item, time, std::exchange(first, first + 10));
+        list.file->FileRateSet(-1);
+        EXPECT_EQ(list.Play(), runs);
+    }
 }
 
 TEST(BreaksPlay, APositionAtTheEndOfOneLeadsBehindIt) {
