@@ -7,8 +7,8 @@
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
+#include "foundation/SourceTime.h"
 #include "output/OutputOptions.h"
-#include "output/SourceTime.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
 

@@ -84,7 +84,9 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     int32_t leader = index;
     while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;
     const int32_t first = list_.items.IndexOf(FindOfTime(list_.items.At(leader)->StartTime().Get().time, 0));
-    if (current > index || current < (first >= 0 ? std::min(first, leader) : leader)) return false;
+    const std::optional<ScheduleEntry> start = list_.scheduler.Find(list_.items.At(leader).Get());
+    const bool isMissed = start && start->runCount == 0;    // then the list still comes to it in its turn
+    if (current > index || (!isMissed && current < (first >= 0 ? std::min(first, leader) : leader))) return false;
     if (item->IsCommand()) list_.scheduler.LeaveRun(item.Get());
     return true;
 }
@@ -151,7 +153,10 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
         list_.play.EndVainWait();    // for it, or for the next one of its time
         return S_OK;
     }
-    if (kind == StartTime::Follower && LeaveToList(item)) return S_OK;
+    if (kind == StartTime::Follower) {
+        const Item first = FindOfTime(item->StartTime().Get().time, 0);    // a client's time comes first
+        if (LeaveToList(item) || (first && list_.items.IndexOf(first) < list_.items.IndexOf(item))) return S_OK;
+    }
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item)) {
         const HRESULT hr = item->ItemCommandExecute(Identity());

@@ -118,8 +118,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     const ComPtr<IUnknown> object = source->InnerObject();
     const auto nested = source->IsPlaylistItem() ? object.As<IZOwnFilm_I>() : nullptr;
     if (returns)
-        how.onFirstOutgoing = [record, nested](int64_t time) {
-            record->cue.LeaveAt(time);
+        how.onFirstOutgoing = [record, nested](int64_t time, int64_t inFilm) {
+            record->cue.LeaveAt(inFilm);
             if (nested) nested->FilmLeavesHere_I(time);
         };
     TransitionSlot& slot = list_.owner.Output().Transition();

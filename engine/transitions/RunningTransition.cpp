@@ -10,6 +10,7 @@
 #include "formats/VideoFormats.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/SourceTime.h"
 #include "packer/IZPackerImpl.h"
 #include "transitions/TransitionSlot.h"
 
@@ -120,7 +121,8 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     if (!WaitUntilWanted(hold) || HasOutgoingEnded()) return false;
     hasOutgoing_ = true;
     if (!IsPauseRepeat(content.time.eFFlags))
-        if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {})) onFirst(content.time.rtStartTime);
+        if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {}))
+            onFirst(content.time.rtStartTime, SourceTimeOf(frame).value_or(content.time).rtStartTime);
     if (HasPicture(content)) {
         coming_.push_back({ComPtr<IZFFrame_I>(frame), outgoingEnd_});
         if (const ComPtr<IZFFrame_I> shown = coming_[CountPassed()].frame; shown != outgoing_.frame) {

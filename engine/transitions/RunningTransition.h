@@ -33,7 +33,7 @@ struct MixOutput {
 // Neither side may hold a lock that End's caller needs.
 class RunningTransition {
 public:
-    using OnFirst = std::function<void(int64_t startTime)>;
+    using OnFirst = std::function<void(int64_t startTime, int64_t inFilm)>;
 
     // onFirstOutgoing: called once, with the first frame that the outgoing side gives away; not with a pause's repeats.
     // It takes no lock.

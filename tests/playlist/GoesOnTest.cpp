@@ -488,6 +488,26 @@ TEST(RunningList, KeepsTheBreaksAndTheEndInAnItemWithItsOwnRate) {
         }
 }
 
+TEST(RunningList, AnItemWithItsOwnRateFadesIntoItsBreakOnce) {
+    for (const double rate : {0.5, 2.0}) {
+        SCOPED_TRACE(rate);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+        film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+        film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
+        ASSERT_EQ(film.As<IZFile>()->FileRateSet(rate), S_OK);
+        film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), BStr(Pictures(200, 219)), nullptr);
+        list.Play();
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        EXPECT_EQ(std::ranges::count(frames, 219, &Record::Entry::number), 1);
+        const auto last = std::ranges::find(frames, 219, &Record::Entry::number);
+        const auto next =
+            std::find_if(last, frames.end(), [](auto& frame) { return frame.number >= 0 && frame.number < 50; });
+        ASSERT_NE(next, frames.end());
+        EXPECT_NEAR(next->number, 26, 3);
+    }
+}
+
 TEST(RunningList, LosesNoPictureToNewsThatInterruptNews) {
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));

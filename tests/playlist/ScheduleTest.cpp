@@ -1509,6 +1509,55 @@ TEST_F(Schedule, ANestedListLeavesOutWhatIsToBeSkipped) {
     }
 }
 
+static ComPtr<IZItem> AddLong(ScheduledList& list, int from, int to) {
+    return list.Add(MakeClip({.frames = 250}),
+                    "in=" + std::to_string(from / 25.0) + " out=" + std::to_string(to / 25.0));
+}
+
+// One in front of the chain that comes as an item of that does, and the one that a chain begins with, though late.
+TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
+    for (const bool isLate : {false, true}) {
+        SCOPED_TRACE(isLate);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        AddLong(list, 150, 200);
+        const ComPtr<IZItem> own = AddLong(list, 100, isLate ? 150 : 110), leader = isLate ? own : AddLong(list, 0, 25),
+                             follower = AddLong(list, 200, 210);
+        follower->ItemStartTimeSet(nullptr, eZST_Auto);
+        if (!isLate) {
+            list.StartAt(own, "13:00:01");
+            list.StartAt(leader, "13:00:00");
+        }
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(152);
+        list.SetClock("13:00:00");
+        if (isLate) list.StartAt(own, "12:59:59");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::HasSubstr(isLate ? "150-199 100-149 200-209" : " 100-109 "));
+    }
+}
+
+TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
+    ScheduledList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    AddLong(list, 0, 25);
+    const ComPtr<IZItem> awaited = AddLong(list, 100, 125);
+    AddLong(list, 200, 225);
+    list.StartAt(awaited, "13:00:00");
+    awaited.As<IZProps>()->PropsSet(u"schedule_waitstart", u"pause-in");
+    ASSERT_EQ(list.playlist->PlaylistPosSet(2, 0.2, 0), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(206);
+    list.file->FileRateSet(-1);
+    list.WaitForPicture(124);
+    list.file->FileRateSet(1);
+    list.SetClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Pictures(), testing::EndsWith(" 100-124 200-224"));
+}
+
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
     for (const std::string_view place : {"break", "item", "nested list"}) {
         SCOPED_TRACE(place);
