@@ -1558,6 +1558,23 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
     EXPECT_THAT(list.Pictures(), testing::EndsWith(" 100-124 200-224"));
 }
 
+TEST_F(Schedule, ANestedListBeginsAtItsStartWhereverAClientHasSentIt) {
+    ScheduledList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    AddLong(list, 0, 5);
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    ComPtr<IZItem> film;
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 250})), u"in=4 out=5", nullptr, film.Put());
+    list.StartAt(film, "13:00:00");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForState(eZS_Stopped);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0.4, 0), S_OK);
+    list.SetClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Pictures(), "0-4 100-124");
+}
+
 TEST_F(Schedule, AFeedPlaysAtItsTime) {
     for (const std::string_view place : {"break", "item", "nested list"}) {
         SCOPED_TRACE(place);
