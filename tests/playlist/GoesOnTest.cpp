@@ -492,6 +492,7 @@ TEST(RunningList, AnItemWithItsOwnRateFadesIntoItsBreakOnce) {
     for (const double rate : {0.5, 2.0}) {
         SCOPED_TRACE(rate);
         OnePass list;
+        list.Set("rate_control", "1");
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
         film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
         film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
