@@ -407,13 +407,13 @@ void BreakPlayer::Prepare(bool hasTurned) {
         if (hasTurned) item->Record()->cue.MarkMoved();
         AfterStep([this, item] { InitBreak(item); });
     }
+    const std::vector<Item> needed = now.All();
     for (const Item& item : scheduled) {
-        if (isIn(now.All(), item)) continue;
+        if (isIn(needed, item)) continue;
         item->Record()->cue.MarkMoved();
         if (item->Record()->startsSoon > 0)    // the schedule has opened it at its other end
             AfterStep([this, item] { list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead); });
     }
-    const std::vector<Item> needed = now.All();
     for (const Item& item : before.All()) {
         if (isIn(needed, item)) continue;
         if (hasTurned)

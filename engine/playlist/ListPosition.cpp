@@ -314,7 +314,6 @@ double ListPosition::FirstPictureFrom(double time, double end) const {
     return time - in + (nested ? nested->position.FirstPictureFrom(in, end) : FirstPlace(in, end, range.inputRate));
 }
 
-// A seek, unless it leads into a break or out of one.
 HRESULT ListPosition::LeaveBreakToList(const Item& current) {
     const NestedList nested(current);
     return nested ? MoveInCurrent(ToSeconds(current->GetBreakPosition(nested->position.Place()))) : S_FALSE;
@@ -329,6 +328,7 @@ int64_t ListPosition::Place() const {
            (isInList ? current->GetBreakPosition(inner->position.Place()) : current->PlayPosition());
 }
 
+// A seek, unless it leads into a break or out of one.
 HRESULT ListPosition::MoveInCurrent(double time) {
     const Item current = list_.items.Current();
     if (list_.IsPlaying()) current->EndNews();

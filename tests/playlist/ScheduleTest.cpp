@@ -1509,11 +1509,6 @@ TEST_F(Schedule, ANestedListLeavesOutWhatIsToBeSkipped) {
     }
 }
 
-static ComPtr<IZItem> AddLong(ScheduledList& list, int from, int to) {
-    return list.Add(MakeClip({.frames = 250}),
-                    "in=" + std::to_string(from / 25.0) + " out=" + std::to_string(to / 25.0));
-}
-
 // One in front of the chain that comes as an item of that does, and the one that a chain begins with, though late.
 TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
     for (const bool isLate : {false, true}) {
@@ -1521,9 +1516,9 @@ TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("rate_control", "1");
-        AddLong(list, 150, 200);
-        const ComPtr<IZItem> own = AddLong(list, 100, isLate ? 150 : 110), leader = isLate ? own : AddLong(list, 0, 25),
-                             follower = AddLong(list, 200, 210);
+        list.AddPictures(150, 200);
+        const ComPtr<IZItem> own = list.AddPictures(100, isLate ? 150 : 110),
+                             leader = isLate ? own : list.AddPictures(0, 25), follower = list.AddPictures(200, 210);
         follower->ItemStartTimeSet(nullptr, eZST_Auto);
         if (!isLate) {
             list.StartAt(own, "13:00:01");
@@ -1542,9 +1537,9 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
     ScheduledList list;
     list.Set("loop", "false");
     list.Set("rate_control", "1");
-    AddLong(list, 0, 25);
-    const ComPtr<IZItem> awaited = AddLong(list, 100, 125);
-    AddLong(list, 200, 225);
+    list.AddPictures(0, 25);
+    const ComPtr<IZItem> awaited = list.AddPictures(100, 125);
+    list.AddPictures(200, 225);
     list.StartAt(awaited, "13:00:00");
     awaited.As<IZProps>()->PropsSet(u"schedule_waitstart", u"pause-in");
     ASSERT_EQ(list.playlist->PlaylistPosSet(2, 0.2, 0), S_OK);
@@ -1562,7 +1557,7 @@ TEST_F(Schedule, ANestedListBeginsAtItsStartWhereverAClientHasSentIt) {
     ScheduledList list;
     list.Set("loop", "false");
     list.Set("rate_control", "1");
-    AddLong(list, 0, 5);
+    list.AddPictures(0, 5);
     const ComPtr<IZItem> nested = list.Add("", "playlist");
     ComPtr<IZItem> film;
     nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 250})), u"in=4 out=5", nullptr, film.Put());

@@ -77,7 +77,8 @@ struct ScheduledList : TestList {
 
     // The pictures with these numbers.
     ComPtr<IZItem> AddPictures(int from, int to) {
-        return Add(MakeClip({.frames = 50}), "in=" + std::to_string(from / 25.0) + " out=" + std::to_string(to / 25.0));
+        return Add(MakeClip({.frames = to > 50 ? 250 : 50}),
+                   "in=" + std::to_string(from / 25.0) + " out=" + std::to_string(to / 25.0));
     }
     // Those that have left the list, "0-4 10"; one that is held counts once.
     std::string Pictures() {

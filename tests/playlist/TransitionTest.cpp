@@ -45,6 +45,29 @@ struct MixingList : TestList {
     }
     ~MixingList() { Close(); }
 
+    struct Output {
+        double rate = 25;
+        int32_t sampleRate = 0;    // 0: as the films have it
+        eZInterlace interlace = eZI_Progressive;
+        bool isWide = false;
+    };
+    void SetOutput(const Output& output) {
+        const Z_VID_PROPS video{.eVideoFormat = eZVF_Custom,
+                                .fccType = eZFCC_UYVY,
+                                .nWidth = 64,
+                                .nHeight = output.isWide ? 36 : 48,
+                                .nRowBytes = 0,
+                                .eInterlace = output.interlace,
+                                .nAspectX = int16_t(output.isWide ? 16 : 4),
+                                .nAspectY = int16_t(output.isWide ? 9 : 3),
+                                .dblRate = output.rate,
+                                .eScaleType = eZST_Default,
+                                .e3DFormat = eZ3D_None};
+        const Z_AUD_PROPS audio{1, output.sampleRate, 16, 0};
+        playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        if (output.sampleRate > 0) playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+    }
+
     void Keep(IZFrame* frame) {
         Z_AV_PROPS format{};
         int32_t bytes = 0;
@@ -237,11 +260,7 @@ TEST(Transition, KeepsFilmsOfDifferentFormatsInStep) {
     for (const auto& c : cases) {
         MixingList list;
         list.Set("active_frc", c.pacing);
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
-                                4,           3,          25.0, eZST_Default, eZ3D_None};
-        const Z_AUD_PROPS audio{1, 48000, 16, 0};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.SetOutput({.sampleRate = 48000});
         list.Add(Grey(200, 8000, c.oldRate * 13 / 10, c.oldRate, 128), "out=0.4");
         list.AddFading(Grey(100, 4000, c.newRate * 12 / 10, c.newRate, 96));
         list.PlayToEnd();
@@ -277,9 +296,7 @@ TEST(Transition, LosesNoFieldsBetweenInterlacedAndProgressiveFilms) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Field1First,
-                                4,           3,          25.0, eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({.interlace = eZI_Field1First});
         list.Add(c.from, "out=0.4");
         list.AddFading(Grey(100, 0, 2 * c.rate, c.rate), "", c.type);
         list.PlayToEnd();
@@ -301,9 +318,7 @@ TEST(Transition, TheOldFilmKeepsItsShape) {
                  {film, "scale_type=letter-box", "slide"}};
     for (const auto& c : cases) {
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   36,           0,        eZI_Progressive,
-                                16,          9,          25.0, eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({.isWide = true});
         list.Add(film, "out=0.4");
         list.AddFading(c.next, c.params, c.type);
         list.PlayToEnd();
@@ -320,9 +335,7 @@ TEST(Transition, TheListCutsAndTurnsAFadeAsItDoesItsPictures) {
                                  {"crop", "0,12,0,0"},
                                  {"rotate", "left"}}) {
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   36,           0,        eZI_Progressive,
-                                16,          9,          25.0, eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({.isWide = true});
         list.Set(std::string("object::") + option, value);
         list.Add(film, "out=0.4");
         list.AddFading(film);
@@ -345,9 +358,7 @@ TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate << (c.isOld ? ", old" : ", new"));
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY,       64,           48,       0, eZI_Progressive, 4,
-                                3,           double(c.output), eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({.rate = double(c.output)});
         const std::string rows = Patterned(c.rate, "if(mod(Y,2),100,200)", "");
         list.Add(c.isOld ? rows : fields, "out=0.4");
         list.AddFading(c.isOld ? fields : rows);
@@ -372,9 +383,7 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate);
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY,       64,           48,       0, eZI_Progressive, 4,
-                                3,           double(c.output), eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({.rate = double(c.output)});
         list.Add(Patterned(c.output, "if(mod(N,2),100,200)", ""), "out=0.4");
         list.AddFading(Grey(100, 500, 2 * c.rate, c.rate));
         list.PlayToEnd();
@@ -391,8 +400,7 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
 // It gets brighter with each picture. Of 24 a second one is shown twice, and none is lost.
 TEST(Transition, TheNewFilmGoesOnInStepBehindIt) {
     MixingList list;
-    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+    list.SetOutput({});
     list.Add(Grey(100, 0, 50), "out=0.4");
     list.Describe(list.Add(Patterned(24, "40+3*N", "")), "transition_in", {{"time", "1"}});
     list.PlayToEnd();
@@ -445,12 +453,7 @@ TEST(Transition, AToneFadesWithoutAClick) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
-        const Z_VID_PROPS video{
-            eZVF_Custom,  eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, double(c.list.rate) / c.list.divisor,
-            eZST_Default, eZ3D_None};
-        const Z_AUD_PROPS audio{1, c.list.sampleRate, 16, 0};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.SetOutput({.rate = double(c.list.rate) / c.list.divisor, .sampleRate = c.list.sampleRate});
         list.Add(Sounding(c.from, Tone(c.tone)), c.range);
         list.AddFading(Sounding(c.to, "0"));
         list.PlayToEnd();
@@ -475,12 +478,7 @@ TEST(Transition, TheOldFilmsSoundGoesOnWhereItWas) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
-        const Z_VID_PROPS video{
-            eZVF_Custom,  eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, double(c.list.rate) / c.list.divisor,
-            eZST_Default, eZ3D_None};
-        const Z_AUD_PROPS audio{1, 48000, 16, 0};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+        list.SetOutput({.rate = double(c.list.rate) / c.list.divisor, .sampleRate = 48000});
         list.Add(Sounding(c.film, "not(n-" + std::to_string(c.film.sampleRate / 2) + ")"), c.range);
         list.AddFading(Sounding(c.list, "0"));
         list.PlayToEnd();
@@ -551,9 +549,7 @@ TEST(Transition, ASideMayLackSoundOrPicture) {
         {.name = "radio.wav", .frames = 0, .soundSeconds = 1.2, .channels = 1, .sound = "-af aeval=0 -c:a pcm_s16le"});
     for (const std::string& next : {silent, radio}) {
         MixingList list;
-        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
-                                4,           3,          25.0, eZST_Default, eZ3D_None};
-        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+        list.SetOutput({});
         list.Add(Grey(200, 8000, 50), "out=0.2");
         list.AddFading(next);
         list.PlayToEnd();
@@ -994,10 +990,7 @@ TEST(Transition, TheOldFilmStaysInTimeBehindAnOutPointBetweenTwoFrames) {
                                        .channels = 1,
                                        .sound = "-af aeval=n/32768 -c:a pcm_s16le"});
     MixingList list;
-    const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64, 48, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
-    const Z_AUD_PROPS audio{1, 48000, 16, 0};
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
-    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio);
+    list.SetOutput({.sampleRate = 48000});
     list.Add(film, "out=0.22");
     list.Describe(list.Add(Grey(16, 0, 50)), "transition_in", {{"time", "100000"}});
     list.PlayToEnd();
