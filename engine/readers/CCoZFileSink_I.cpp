@@ -126,7 +126,7 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
 HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
     const auto begun = std::chrono::steady_clock::now();
     ++hearing_.frames;
-    hearing_.isOver = hearing_.hasEnded = false;    // the sender may end while this frame is on its way
+    hearing_.Begin();    // the sender may end while this frame is on its way
     const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
     const auto now = std::chrono::steady_clock::now();
     hearing_.last = now;
@@ -189,7 +189,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     MergeAttributes(target_ ? target_ : GetNode(root, "file"), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
-    hearing_.isOver = hearing_.hasEnded = false;
+    hearing_.Begin();
     SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
     std::function<bool()> waits;
@@ -249,20 +249,25 @@ bool CCoZFileSink_I::IsConnectedSince(uint64_t releases) {
     return releases == releases_;
 }
 
+// Meanwhile frames may come, which have an end of their own.
 void CCoZFileSink_I::Listen() {
+    const uint64_t arrivals = hearing_.arrivals;
     const auto now = std::chrono::steady_clock::now();
     const bool takesEnd = TakesEnd_I();
     if (!takesEnd) hearing_.mayHaveSuccessor = true;
     if (hearing_.frames > 0 || !takesEnd) hearing_.last = now;
     if (hearing_.frames > 0) return;
+    uint64_t told = hearing_.endedBehind;
     auto mayLook = [&] {
-        return takesEnd && !hearing_.hasEnded ? hearing_.mayHaveSuccessor.exchange(false)
-                                              : now - hearing_.looked.load() >= kLookEvery;
+        return takesEnd && told < arrivals ? hearing_.mayHaveSuccessor.exchange(false)
+                                           : now - hearing_.looked.load() >= kLookEvery;
     };
     if (hearing_.isOver && mayLook() && GoOnWithSuccessor()) return;
     const bool isOver = hearing_.isOver || HasHung_I() || now - hearing_.last.load() > MaxSilence_I();
-    if (takesEnd && isOver && !hearing_.hasEnded.exchange(true))
-        hearing_.hasEnded = PutEnd_I() != E_ABORT;    // else it is told again
+    if (!takesEnd || !isOver || told >= arrivals) return;
+    if (!hearing_.endedBehind.compare_exchange_strong(told, arrivals)) return;    // another thread tells it
+    if (uint64_t taken = arrivals; PutEnd_I() == E_ABORT)
+        hearing_.endedBehind.compare_exchange_strong(taken, told);    // it is told again
 }
 
 // Of a sender that pushes.
@@ -281,7 +286,7 @@ bool CCoZFileSink_I::GoOnWithSuccessor() {
     if (!successor) return false;
     ReceiverChannelRemove_I(ended.c_str(), false);
     hearing_.last = std::chrono::steady_clock::now();
-    hearing_.isOver = hearing_.hasEnded = false;
+    hearing_.Begin();
     return SUCCEEDED(Connect(successor, releases));
 }
 

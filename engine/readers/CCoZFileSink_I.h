@@ -50,11 +50,17 @@ private:
         std::atomic<std::chrono::steady_clock::time_point> last{};    // when a frame came
         std::atomic<int> frames{0};                                   // that are being taken now
         std::atomic<bool> isOver{false};                              // it has, and has sent none since
-        std::atomic<bool> hasEnded{false};                            // our player knows, if it pushes
+        std::atomic<uint64_t> arrivals{0};                            // all frames and connections
+        std::atomic<uint64_t> endedBehind{0};                         // so many: our player knows, if it pushes
         // Of one that pushes: no frame was on air since the last look, or a pause held it
         std::atomic<bool> mayHaveSuccessor{true};
         std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one
         std::atomic<std::chrono::steady_clock::time_point> held{};      // until then, by a pause
+
+        void Begin() {    // with a frame or a connection
+            ++arrivals;
+            isOver = false;
+        }
     };
 
     void FinalRelease() override { PackerClose_I(); }

@@ -59,8 +59,9 @@ public:
         return answer;
     }
     HRESULT ReceiverPutEOS_I(const char16_t* channel, IUnknown*, uint32_t) override {
+        if (channel && onEnd) onEnd();
         std::lock_guard hold(lock_);
-        if (channel) hasEnded_ = true;    // without one it is only disconnected
+        if (channel) ++ends_;    // without one it is only disconnected
         changed_.notify_all();
         return S_OK;
     }
@@ -70,6 +71,8 @@ public:
         changed_.notify_all();
         return S_OK;
     }
+
+    std::function<void()> onEnd;    // set before it is connected
 
     // What answers each frame, with no lock held. None: S_OK.
     using Answer = std::function<HRESULT(const Taken& taken, IUnknown* sender)>;
@@ -88,9 +91,9 @@ public:
         changed_.wait(hold, [&] { return !frames_.empty() && frames_.back().IsLast(); });
         return frames_;
     }
-    void WaitForEnd() {
+    void WaitForEnd(int ends = 1) {
         std::unique_lock hold(lock_);
-        changed_.wait(hold, [&] { return hasEnded_; });
+        changed_.wait(hold, [&] { return ends_ >= ends; });
     }
     // As a receiver does that can't take a frame now: returns while a flush lasts.
     HRESULT BlockUntilFlush() {
@@ -108,7 +111,8 @@ private:
     std::condition_variable changed_;
     std::shared_ptr<Answer> answer_ = std::make_shared<Answer>();
     std::vector<Taken> frames_;
-    bool flushing_ = false, hasEnded_ = false;
+    bool flushing_ = false;
+    int ends_ = 0;
 };
 
 class TestFolder {

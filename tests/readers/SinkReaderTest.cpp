@@ -165,6 +165,25 @@ TEST_F(SinkReaderTest, EndsWhenNoFrameComesForTooLong) {
     }
 }
 
+// It comes back while its player is being told of its end, and hangs again.
+TEST_F(SinkReaderTest, EndsAgainWhenItHangsAgain) {
+    owner.Set("file::rate_control", true);
+    owner.Set("file::read_url.max_wait", 200);
+    SetTarget("nr://");
+    std::atomic<bool> plays{false};
+    receiver->OnFrame([&](const Taken&, IUnknown*) { return plays = true, S_OK; });
+    auto play = [&] {
+        plays = false;
+        for (int i = 0; !plays; ++i) sender->Put(i, i == 0 ? uint32_t{eZFF_Break} : 0);
+    };
+    receiver->onEnd = [&, isFirst = true]() mutable {
+        if (std::exchange(isFirst, false)) play();
+    };
+    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
+    play();
+    receiver->WaitForEnd(2);
+}
+
 // It was prepared for another one of that name.
 TEST_F(SinkReaderTest, TakesTheSenderThatIsThereAtItsTurn) {
     owner.Set("file::rate_control", false);
