@@ -616,6 +616,9 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     // The film has turned round while its last frame was on the way here: more follows that now.
     const bool isReverse = time->eFFlags & eZFF_Reverse;
     if (isReverse != (rate < 0) && !IsStreamTarget()) time->eFFlags &= ~eZFF_Last;
+    // Another object's frames are marked so where our range ends.
+    if (fadesOut_ && (time->eFFlags & eZFF_Last) && readers_.Current().As<IZRelay_I>())
+        time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
     const double start = ToSeconds(time->rtStartTime);
     if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = true;

@@ -289,6 +289,29 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
     }
 }
 
+// What the fade takes from the other list isn't of the item's time.
+TEST(PlaylistRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
+    for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
+        SCOPED_TRACE(params);
+        TestList cam;
+        cam.Set("rate_control", "3");
+        cam.Add(LongFilm());
+        ASSERT_EQ(cam.Start(), S_OK);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam), std::string(params));
+        list.Add(LongFilm(), Pictures(200, 204));
+        ComPtr<IZItem> advert;
+        relay.As<IZBreaks>()->BreaksAdd(0.6, nullptr, BStr(LongFilm()), BStr(Pictures(150, 199)), advert.Put());
+        advert.As<IZProps>()->PropsSet(u"transition_in::time", u"0.8");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        const auto behind = std::ranges::find(frames, 199, &Record::Entry::number);
+        EXPECT_NEAR(std::count_if(behind, frames.end(), [](auto& frame) { return frame.number < 150; }), 9, 1);
+    }
+}
+
 // Its end came in that pause.
 TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     TestList cam;
