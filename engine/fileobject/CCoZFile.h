@@ -180,6 +180,7 @@ private:
                             const XMLParse::XMLNodePtr& target);
     static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
     WaitingTarget MakeTarget(const Change& change);
+    bool IsDurationGiven();
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
     XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);

@@ -28,6 +28,7 @@
 #include "proptree/TypedAccess.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
+#include "readers/OpenTargets.h"
 #include "readers/ServerLaunch.h"
 
 namespace nolvaret {
@@ -621,7 +622,7 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
     }
     if (!replaces)
         node->RemoveAttributes(kOfTheTarget);
-    else if (IsImageFileName(path) == ImageKind::None)    // a still's is the client's
+    else if (IsImageFileName(path) == ImageKind::None && !IsDurationGiven())
         node->RemoveAttribute("duration");
     if (change.isOtherFilm) {
         node->RemoveAttributes(kOfTheFilm);
@@ -633,6 +634,13 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
     if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(node, "info", true), false, eZUT_Update);
     MergeNodes(params, target.settings, false, eZUT_Update);
     return target;
+}
+
+// By the client, who tells where a still or a feed ends. That of a film was found.
+bool CCoZFile::IsDurationGiven() {
+    if (readers_.Current()) return readers_.GetKind() != FileReaders::Kind::File;
+    const std::string path = TargetPath();
+    return IsRemoteTarget(path) || IsImageFileName(path) != ImageKind::None;
 }
 
 // As it stands. `params`: of what is going to interrupt it.

@@ -330,9 +330,12 @@ bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     return true;
 }
 
+// One that takes over goes on behind the last picture of the other one, which may have been of another kind.
 void CCoZItem::FilmBegins(bool isAnew) {
+    const double rate = range_.Get().inputRate;
+    const int64_t next = Position() + (rate > 0 ? ToRefTime(1 / rate) : 0);
     UpdateRange();
-    if (isAnew) live_.SetPosition(0);
+    live_.SetPosition(isAnew ? 0 : next);
 }
 
 void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {

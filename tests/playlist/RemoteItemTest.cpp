@@ -60,6 +60,23 @@ TEST(RemoteItem, PlaysItsWholeRange) {
     }
 }
 
+TEST(RemoteItem, KeepsTheRangeOfWhatItReplaces) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 250, .firstNumber = 300})));
+    sender.seconds = 10;
+    for (const auto& [target, range] : {std::pair(LongFilm(), "out=4"), {sender.Url(), "duration=4"}}) {
+        SCOPED_TRACE(target);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZFile> item = list.Add(target, range).As<IZFile>();
+        list.Add("red", "duration=0.2");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        EXPECT_EQ(item->FileNameSet(BStr(sender.Url()), u"change_type=replace"), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_NEAR(list.FramesBetween("start", "EOF"), 100, 1) << list.Runs();
+    }
+}
+
 // Its sender runs on meanwhile.
 TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
     const std::string signal = MakeClip({.name = "range.ts", .frames = 250, .firstNumber = 300});
