@@ -437,20 +437,22 @@ bool CCoZFile::AwaitPicture(Change& change) {
     // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
     if (change.position < 0) wait(kLongestWait, [&] { return !feedsFade_ || stands(); });
     if (!readers_.Current()) return true;    // it was closed by force, and hands nothing over
-    for (int tries = 0; change.position >= 0 && tries <= kMostAims; ++tries) {
+    const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
+    for (int tries = 0; change.position >= 0 && Clock::now() < latest; ++tries) {
         if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
-        if (stands()) {
+        const bool stood = stands();
+        if (stood) {
             reader->FilePosSet(change.position = NextPicture(), 0);
             wait(kLongestWait, isReady);
-            return true;
         }
         change.stretch = stretch_;
         auto hasMoved = [&] {
             return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_ || stands();
         };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
-        if (tries == kMostAims) {    // the present one is always faster: its next picture waits for the other one
+        if (stood || tries >= kMostAims) {    // the present one is always faster: its next picture waits for the other
             handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
+            if (stood && stands()) return true;
         } else {
             const double frames = std::ceil(lead * std::abs(rate_) / frame);
             const double place = position_ + (std::copysign(frames, rate_) + 0.5) * frame;    // the middle of a picture
@@ -466,7 +468,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
             handOver_.Begin(place);
         }
         wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
-        if (handOver_.Held()) return true;
+        if (handOver_.Held() && stretch_ == change.stretch) return true;
         handOver_.End();
     }
     return true;
@@ -510,7 +512,8 @@ double CCoZFile::AlignIncoming(const Change& change) {
 
 // There it would show its last picture, as in a pause.
 bool CCoZFile::IsOverAt(double place, const XMLNodePtr& target) {
-    return rate_ > 0 && place > GetNodeAttribute(target, "duration", 0.0) - FrameLength() / 2 && !StandsInPause();
+    const double lastPicture = GetNodeAttribute(target, "duration", 0.0) - FrameLength() / 2;
+    return rate_ > 0 && place > lastPicture + kMargin && !StandsInPause();
 }
 
 // ---- A file that is replaced while it waits for its turn ----

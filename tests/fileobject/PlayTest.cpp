@@ -514,6 +514,41 @@ TEST(FilePlay, ChangesItsTrackBetweenTwoPictures) {
     }
 }
 
+// Each pass is over before the other track can be ready for it.
+TEST(FilePlay, ChangesItsTrackInAShortLoop) {
+    TestFile player;
+    const std::string film = MakeClip({.name = "two.mkv", .frames = 2, .more = "-map 0:v -map 1:a -map 1:a -ac:a:1 1"});
+    ASSERT_EQ(player.Load(film, "loop=true"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    for (int i = 1; i <= 10; ++i) {
+        player.Set("file::audio_track", i % 2 ? "1" : "0");
+        player.record.WaitUntil([&](auto& entries) { return entries.back().channels == 2 - i % 2; });
+    }
+    player.object->ObjectClose();
+    const std::vector<int> numbers = Numbers(player.record);
+    for (size_t i = 0; i < numbers.size(); ++i) ASSERT_EQ(numbers[i], i % 2) << i;
+}
+
+// Its rounded time isn't behind the film.
+TEST(FilePlay, ChangesItsTrackBeforeItsLastPicture) {
+    for (const int rate : {25000, 60000}) {
+        TestFile player;
+        ASSERT_EQ(player.Load(MakeClip({.name = "two.mkv",
+                                        .frames = 50,
+                                        .rate = rate,
+                                        .rateDivisor = 1001,
+                                        .more = "-map 0:v -map 1:a -map 1:a -ac:a:1 1"})),
+                  S_OK);
+        player.owner->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 48) player.Set("file::audio_track", "1");
+            return S_OK;
+        };
+        ASSERT_EQ(player.Play(), S_OK);
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(Numbers(player.record), Range(0, 49)) << rate;
+    }
+}
+
 TEST(FilePlay, PausesStepsAndGoesOn) {
     TestFile player(TestFile::Client);
     player.Set("active_frc", "0");
