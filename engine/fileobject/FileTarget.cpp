@@ -547,7 +547,10 @@ std::vector<FileReaders::PlayedFile> CCoZFile::WaitingFiles() {
     auto [present, other] = readers_.PlayedFiles();
     std::vector<FileReaders::PlayedFile> waiting;
     if (present.stamp && IsOffAir()) waiting.push_back(std::move(present));
-    if (other.stamp) waiting.push_back(std::move(other));
+    // Else the other one has played, and its options are gone.
+    const std::optional<WaitingTarget> next = programme_.Next();
+    const bool plays = next ? next->path == other.path : readers_.OtherIsAtStart(TargetPath());
+    if (other.stamp && plays) waiting.push_back(std::move(other));
     return waiting;
 }
 

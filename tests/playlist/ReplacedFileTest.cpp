@@ -87,6 +87,18 @@ TEST(ReplacedFile, IsABreak) {
     EXPECT_THAT(list.Runs(), testing::EndsWith("-200 100-174 201-249"));
 }
 
+TEST(ReplacedFile, IsNothingToTheFilmThatFollowed) {
+    PlayedList list;
+    const ComPtr<IZItem> item = list.Add(list.news.path);
+    list.Add(LongFilm(), Pictures(200, 204));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(5);
+    EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), u"change_type=next in=1 out=-5"), S_OK);
+    list.news.Replace();
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs(), "0-49 25-124 200-204");
+}
+
 TEST(ReplacedFile, GoesOnWhereTheOldOneWasLeft) {
     for (const bool stops : {false, true}) {
         PlayedList list;
