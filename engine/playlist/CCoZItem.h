@@ -262,7 +262,8 @@ private:
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element);
     HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
-    HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner);
+    HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner,
+                      const ItemLoading* document);
 
     HRESULT PropsChanged(std::string_view path);    // all of them when it is empty
     HRESULT NotifyContainer_I();

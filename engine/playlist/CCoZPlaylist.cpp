@@ -914,6 +914,13 @@ void CCoZPlaylist::ApplyScaleType() {
 
 HRESULT CCoZPlaylist::PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
+    const HRESULT hr = SaveContent(document, basePath, params);
+    NumberObjects(document);
+    return hr;
+}
+
+HRESULT CCoZPlaylist::SaveContent(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                                  const XMLParse::XMLNodePtr& params) {
     std::string path;
     {
         Hold hold(nameLock_);
@@ -951,13 +958,18 @@ HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std:
     return replacing ? replacing->ClearList() : S_OK;
 }
 
-HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
+HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
+    return LoadContent(document, basePath, params, nullptr);
+}
+
+HRESULT CCoZPlaylist::LoadContent(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
+                                  const XMLParse::XMLNodePtr& params, const ItemLoading* around) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     // All that takes time or may fail comes first: what is on air stays there meanwhile.
     const bool onlyAdds = GetNodeAttribute(params, "add", false);
     params->RemoveAttribute("add");    // the lists inside it come whole
-    ListContent content(list_);
+    ListContent content(list_, around);
     if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     // From here on the old list goes, so the new one has to come.

@@ -17,6 +17,7 @@
 namespace nolvaret {
 
 class ListContent;
+struct ItemLoading;
 
 // Any thread may call, also from inside the list's own events and frames. ListLocks.h has the order of its locks.
 //
@@ -102,8 +103,10 @@ public:
     void SetAsInnerPlaylist();
 
     // ---- Also for an item that plays this list, which is saved with it ----
-    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
-                          const XMLParse::XMLNodePtr& params) override;
+    HRESULT SaveContent(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                        const XMLParse::XMLNodePtr& params);
+    HRESULT LoadContent(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                        const XMLParse::XMLNodePtr& params, const ItemLoading* around);
 
     // ---- One answer for all parts ----
     IUnknown* Identity() override { return ComObject::Identity(); }
@@ -195,6 +198,8 @@ private:
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     CoClass GetCoClass() override { return {CLSID_ZPlaylist, u"ZPlaylist"}; }
+    HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+                          const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, ListContent* replacing);

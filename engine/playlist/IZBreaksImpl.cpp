@@ -173,6 +173,7 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
     FinishRemoval(S_OK, breaks_.RemoveAll(false));
     if (Owner().IsBreak()) return true;    // they would count, but never play
     ItemLoading loading;
+    if (document) loading.whole = document->whole;
     std::vector<Item> loaded;
     for (const XMLNodePtr& element : breaks->GetChildren()) {
         const Item item = LoadItemObject(element, element->GetName(), params, Owner().Identity(), &loading);

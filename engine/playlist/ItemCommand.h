@@ -19,6 +19,7 @@ public:
     // Properties that say how the item is played. All others are parameters.
     static constexpr std::string_view kOfEveryItem[] = {"skip", "schedule_waitstart", "target"};
     static constexpr std::string_view kTargetName = "command_target";
+    static constexpr std::string_view kDistantTarget = "target_id";    // the number of an item in another list
 
     struct Values {
         std::string name;     // empty: none

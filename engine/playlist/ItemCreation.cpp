@@ -241,18 +241,31 @@ ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind
     if (FAILED(hr)) return nullptr;
     loading->hasUnknownTime |= hr == S_FALSE;
     if (id && !isShared) loading->objects[id] = {object, std::string(kind), std::move(media), item};
-    if (item->IsCommand() && XMLParse::NodeAttributeExists(element, ItemCommand::kTargetName))
-        loading->commands.emplace_back(item, GetNodeAttribute(element, "ref_id", 0));
+    if (id) loading->whole->items.try_emplace(id, item);
+    if (item->IsCommand() && XMLParse::NodeAttributeExists(element, ItemCommand::kTargetName)) {
+        if (const int32_t distant = GetNodeAttribute(element, ItemCommand::kDistantTarget, 0))
+            loading->whole->commands.emplace_back(item, distant);
+        else
+            loading->commands.emplace_back(item, GetNodeAttribute(element, "ref_id", 0));
+    }
     return item;
 }
 
 void ItemLoading::FindTargets() {
-    std::erase_if(commands, [this](const auto& waiting) {
-        const auto& [command, number] = waiting;
+    auto find = [](Commands& waiting, auto itemOf) {
+        std::erase_if(waiting, [&](const auto& entry) {
+            const ComPtr<CCoZItem> target = itemOf(entry.second);
+            if (target) entry.first->SetCommandTarget(target->Identity());
+            return static_cast<bool>(target);
+        });
+    };
+    find(commands, [this](int32_t number) {
         const auto found = objects.find(number);
-        if (found == objects.end() || !found->second.item) return false;
-        command->SetCommandTarget(found->second.item->Identity());
-        return true;
+        return found == objects.end() ? nullptr : found->second.item;
+    });
+    find(whole->commands, [this](int32_t number) {
+        const auto found = whole->items.find(number);
+        return found == whole->items.end() ? nullptr : found->second;
     });
 }
 

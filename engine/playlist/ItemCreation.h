@@ -2,6 +2,7 @@
 #pragma once
 #include <chrono>
 #include <map>
+#include <memory>
 #include <set>
 #include <utility>
 #include <vector>
@@ -55,11 +56,19 @@ struct SharedObject {
 constexpr std::string_view kAsItem = "as_item";
 constexpr std::string_view kListPath = "list_path";    // where the document was that the list came from
 struct ItemLoading {
+    using Commands = std::vector<std::pair<ComPtr<CCoZItem>, int32_t>>;    // with the number of their target
+
     void FindTargets();    // of the commands, when all items are there; keeps those that have none among them
 
     std::map<int32_t, SharedObject> objects;
-    std::vector<std::pair<ComPtr<CCoZItem>, int32_t>> commands;    // with the number of their target
-    bool hasUnknownTime = false;                                   // a start time can't be read, and doesn't count
+    Commands commands;
+    // Of all the document's lists. Their commands find items in each other.
+    struct Whole {
+        std::map<int32_t, ComPtr<CCoZItem>> items;
+        Commands commands;
+    };
+    std::shared_ptr<Whole> whole = std::make_shared<Whole>();
+    bool hasUnknownTime = false;    // a start time can't be read, and doesn't count
 };
 
 // The item of an XML element; `kind` is "command", or see CreateInnerObject. Empty when it can't be made.

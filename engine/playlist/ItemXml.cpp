@@ -18,6 +18,7 @@
 #include "platform/system/WorkPool.h"
 #include "playlist/CCoZItem.h"
 #include "playlist/CCoZPlaylist.h"
+#include "playlist/ListDocument.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
@@ -39,7 +40,7 @@ constexpr std::string_view kOwnRate = "own_rate";    // among the own properties
 XMLNodePtr WithoutEntryData(const XMLNodePtr& element) {
     XMLNodePtr rest = XMLParse::CreateNode(element->GetName());
     MergeNodes(element, rest, false, eZUT_ClearDest);
-    rest->RemoveAttributes({"break_pos", "break_time", "start_time", "ref_id"});
+    rest->RemoveAttributes({"break_pos", "break_time", "start_time", "ref_id", ItemCommand::kDistantTarget});
     rest->RemoveNodes({kBreaks});
     return rest;
 }
@@ -184,6 +185,12 @@ void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
     MergeNodes(from, to, false, eZUT_Update);
 }
 
+HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading* document) {
+    const XMLNodePtr own = XMLParse::CreateNode("param");    // the list notes in them where it lies
+    if (params) MergeNodes(params, own, false, eZUT_Update);
+    return ComCall([&] { return list.LoadContent(element, GetNodeAttribute(own, "path", ""), own, document); });
+}
+
 }    // namespace
 
 // ---- Saving ----
@@ -231,7 +238,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
     if (const auto list = inner.As<IZContainerItem_I>()) {    // has items of its own to save the same way, however deep
         const XMLNodePtr listParams = params ? params : XMLParse::CreateNode("param");
         const HRESULT saved = static_cast<CCoZPlaylist*>(list.Get())
-                                  ->PersistSave_I(made, GetNodeAttribute(listParams, "path", ""), listParams);
+                                  ->SaveContent(made, GetNodeAttribute(listParams, "path", ""), listParams);
         if (FAILED(saved) && !made->HasAttributes() && made->GetChildCount() == 0) return saved;
         KeepFirstFailure(copied, saved);
     } else {
@@ -276,8 +283,8 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
                               ItemLoading* document) {
-    HRESULT hr =
-        IsCommand() ? LoadCommand(WithoutEntryData(element)) : LoadInner(WithoutEntryData(element), params, keepInner);
+    const XMLNodePtr own = WithoutEntryData(element);
+    HRESULT hr = IsCommand() ? LoadCommand(own) : LoadInner(own, params, keepInner, document);
     if (FAILED(hr)) return hr;
     const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
     if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0), document)) hr = S_FALSE;
@@ -292,9 +299,12 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
     return S_OK;
 }
 
-HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner) {
+HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
+                            const ItemLoading* document) {
     HRESULT hr = S_OK;
-    if (!keepInner)
+    if (const auto list = inner_.Get().As<IZContainerItem_I>(); list && !keepInner)
+        hr = LoadList(*static_cast<CCoZPlaylist*>(list.Get()), element, params, document);
+    else if (!keepInner)
         hr = AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
                       BStr(params ? XMLParse::SaveToStream(params) : std::string()));
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
@@ -315,7 +325,9 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
 HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
     XMLNodePtr element;
     HRESULT copied = S_OK;
-    if (HRESULT hr = SaveToXml(XMLParse::CreateNode("save"), params, &copied, &element); FAILED(hr)) return hr;
+    const XMLNodePtr parent = XMLParse::CreateNode("save");
+    if (HRESULT hr = SaveToXml(parent, params, &copied, &element); FAILED(hr)) return hr;
+    NumberObjects(parent);
     MergeNodes(element, document, false, eZUT_ClearDest);
     return copied;
 }

@@ -13,7 +13,10 @@ class PlaylistParts;
 // there while items are made.
 class ListContent {
 public:
-    explicit ListContent(PlaylistParts& list) : list_(list) {}
+    // `around`: of the document in which this list is an item.
+    explicit ListContent(PlaylistParts& list, const ItemLoading* around = nullptr) : list_(list) {
+        if (around) loading_.whole = around->whole;
+    }
 
     // Takes the items out of the document. One that can't be made is left out. E_INVALIDARG: the document is no list.
     // `onlyItems`: the list keeps its own background.

@@ -8,6 +8,8 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
+#include <vector>
 
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
@@ -71,17 +73,44 @@ std::chrono::milliseconds LimitOfOpening(const ItemOrder& order) {
     return LimitOf(film.Get(), option);
 }
 
-// Counts the objects from 1, so that the same list gives the same document. A nested list has done so for its own.
-void Renumber(const XMLNodePtr& parent, std::map<int32_t, int32_t>* numbers) {
-    for (const XMLNodePtr& element : parent ? parent->GetChildren() : std::vector<XMLNodePtr>()) {
-        if (!IsItemElement(element)) continue;
-        if (const int32_t id = GetNodeAttribute(element, "ref_id", 0))
-            SetNodeAttribute(element, "ref_id", numbers->try_emplace(id, numbers->size() + 1).first->second);
-        Renumber(XMLParse::GetNode(element, "breaks"), numbers);
+using Numbers = std::map<int32_t, int32_t>;
+
+void NumberList(const XMLNodePtr& list, Numbers* numbers);
+
+// `near`: what commands find by "ref_id", in the same list. Those that are for another object get its number apart:
+// documents in which each list counts for itself stay what they are.
+void NumberItems(const XMLNodePtr& parent, std::set<int32_t> near, Numbers* numbers) {
+    std::vector<XMLNodePtr> elements = parent ? parent->GetChildren() : std::vector<XMLNodePtr>();
+    std::erase_if(elements, [](const XMLNodePtr& element) { return !IsItemElement(element); });
+    for (const XMLNodePtr& element : elements) {
+        const int32_t id = GetNodeAttribute(element, "ref_id", 0);
+        if (id == 0) continue;
+        const int32_t number = numbers->try_emplace(id, numbers->size() + 1).first->second;
+        SetNodeAttribute(element, "ref_id", number);
+        if (!element->IsNamed("command")) near.insert(number);
+    }
+    for (const XMLNodePtr& element : elements) {
+        const int32_t number = GetNodeAttribute(element, "ref_id", 0);
+        if (element->IsNamed("command") && number != 0 && !near.contains(number)) {
+            SetNodeAttribute(element, ItemCommand::kDistantTarget, number);
+            element->RemoveAttribute("ref_id");
+        }
+        NumberItems(XMLParse::GetNode(element, "breaks"), near, numbers);
+        if (element->IsNamed("playlist")) NumberList(element, numbers);
     }
 }
 
+void NumberList(const XMLNodePtr& list, Numbers* numbers) {
+    NumberItems(XMLParse::GetNode(list, "background"), {}, numbers);
+    NumberItems(list, {}, numbers);
+}
+
 }    // namespace
+
+void NumberObjects(const XMLNodePtr& document) {
+    Numbers numbers;
+    NumberList(document, &numbers);
+}
 
 HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, PlaylistText* list) {
     if (order.isMedia) return S_FALSE;
@@ -114,9 +143,6 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
     }
     for (const Item& item : items)
         if (const HRESULT hr = item->SaveToXml(document, params, copied); CCoZItem::EndsSaving(hr)) return hr;
-    std::map<int32_t, int32_t> numbers;
-    Renumber(XMLParse::GetNode(document, "background"), &numbers);
-    Renumber(document, &numbers);
     return S_OK;
 }
 

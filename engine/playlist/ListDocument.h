@@ -20,6 +20,9 @@ struct PlaylistText {
 // that isn't opened now, which needn't wait, that is a second.
 HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, PlaylistText* found);
 
+// Counts the objects of a whole document from 1, so that the same list gives the same one.
+void NumberObjects(const XMLParse::XMLNodePtr& document);
+
 class ListDocument {
 public:
     explicit ListDocument(PlaylistParts& list) : list_(list) {}

@@ -288,6 +288,48 @@ TEST(PlaylistDocument, FindsTheTargetsOfItsCommands) {
     }
 }
 
+// Lists inside each other, with commands for the items of all of them. One for its own list needs no target.
+TEST(PlaylistDocument, FindsTheTargetsOfItsCommandsInOtherLists) {
+    using Lists = std::vector<ComPtr<IZPlaylist>>;
+    auto itemOf = [](const ComPtr<IZPlaylist>& list, int index) {
+        ComPtr<IZItem> item;
+        EXPECT_EQ(list->PlaylistGetByIndex(index, nullptr, nullptr, item.Put()), S_OK);
+        return item;
+    };
+    auto listsOf = [&](TestList& list) {
+        Lists lists{list.playlist};
+        while (lists.size() < 3) {
+            ComPtr<IUnknown> inner;
+            itemOf(lists.back(), 1)->ItemInnerGet(inner.Put());
+            lists.push_back(inner.As<IZPlaylist>());
+        }
+        return lists;
+    };
+    auto targetsOf = [&](const Lists& lists) {
+        return std::vector{itemOf(lists[2], 0), itemOf(lists[1], 1), itemOf(lists[1], 0), itemOf(lists[0], 1),
+                           itemOf(lists[0], 0)};
+    };
+    TestList saved, loaded;
+    ASSERT_EQ(Load(saved,
+                   "<list><file path='red'/><playlist><file path='blue'/><playlist><file path='green'/>"
+                   "</playlist></playlist></list>"),
+              S_OK);
+    for (const Lists lists = listsOf(saved); const ComPtr<IZPlaylist>& list : lists)
+        for (const ComPtr<IZItem>& target : targetsOf(lists)) list->PlaylistCommandAdd(u"gain", u"-6", target.Get());
+    ASSERT_EQ(Load(loaded, Save(saved)), S_OK);
+    const Lists lists = listsOf(loaded);
+    const std::vector<ComPtr<IZItem>> targets = targetsOf(lists);
+    for (size_t list = 0; list < 3; ++list)
+        for (size_t i = 0; i < targets.size(); ++i) {
+            ComPtr<IUnknown> target, inner;
+            itemOf(lists[list], static_cast<int>(i) + (list < 2 ? 2 : 1))
+                ->ItemCommandGet(nullptr, nullptr, target.Put());
+            targets[i]->ItemInnerGet(inner.Put());
+            const bool isOwn = inner == lists[list].As<IUnknown>();
+            EXPECT_EQ(target, isOwn ? nullptr : targets[i].As<IUnknown>()) << list << " to " << i;
+        }
+}
+
 // Each document counts its objects from 1.
 TEST(PlaylistDocument, MayBePutTogetherFromSeveral) {
     const std::string red = "<file ref_id='1' path='red'/>", blue = "<file ref_id='1' path='blue'/>";
