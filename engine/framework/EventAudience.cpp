@@ -19,7 +19,7 @@ constexpr std::chrono::seconds kMaxWait{1};
 
 // ---- Callbacks ----
 
-HRESULT EventAudience::Callback::Tell(const EventItem& item) const {
+HRESULT EventAudience::Listener::Tell(const EventItem& item) const {
     IUnknown* about = item.object.Get();
     if (item.kind == EventItem::Event) {
         if (object) return object->OnEvent(userData, item.channel, item.event, item.param, about);
@@ -29,36 +29,37 @@ HRESULT EventAudience::Callback::Tell(const EventItem& item) const {
     return onFrame ? onFrame(userData, item.channel, about) : S_FALSE;
 }
 
-// In its scope the calling thread is in what was set last.
-class EventAudience::CallbackCall {
+// In its scope the calling thread is in the listener that `choose` has found under the lock, if any.
+class EventAudience::Call {
 public:
-    CallbackCall(const EventAudience& audience, Setter setter) : audience_(audience), outer_(innermost) {
-        Hold hold(audience_.callbackLock_);
-        to_ = audience_.callbacks_[setter];
-        ++to_->calls;
+    template <class Choose>
+    Call(const EventAudience& audience, Choose choose) : audience_(audience), outer_(innermost) {
+        Hold hold(audience_.lock_);
+        to_ = choose();
+        if (to_) ++to_->calls;
         innermost = this;
     }
-    ~CallbackCall() {
+    ~Call() {
         innermost = outer_;
-        Hold hold(audience_.callbackLock_);
-        if (--to_->calls == 0) audience_.returned_.notify_all();
+        Hold hold(audience_.lock_);
+        if (to_ && --to_->calls == 0) audience_.returned_.notify_all();
     }
-    CallbackCall(const CallbackCall&) = delete;
-    CallbackCall& operator=(const CallbackCall&) = delete;
+    Call(const Call&) = delete;
+    Call& operator=(const Call&) = delete;
 
-    const Callback& To() const { return *to_; }
-    static bool IsIn(const CallbackPtr& callback) {    // the calling thread
-        const CallbackCall* call = innermost;
-        while (call && call->to_ != callback) call = call->outer_;
+    const ListenerPtr& To() const { return to_; }
+    static bool IsIn(const ListenerPtr& listener) {    // the calling thread
+        const Call* call = innermost;
+        while (call && call->to_ != listener) call = call->outer_;
         return call != nullptr;
     }
 
 private:
-    inline static thread_local const CallbackCall* innermost = nullptr;
+    inline static thread_local const Call* innermost = nullptr;
 
     const EventAudience& audience_;
-    const CallbackCall* const outer_;
-    CallbackPtr to_;
+    const Call* const outer_;
+    ListenerPtr to_;
 };
 
 void EventAudience::CallbackSet(IZCallback* callback, int64_t userData) {
@@ -69,26 +70,30 @@ void EventAudience::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_
     Replace(Functions, {.onEvent = onEvent, .onFrame = onFrame, .userData = userData});
 }
 
-void EventAudience::Replace(Setter setter, Callback callback) {
-    auto other = std::make_shared<Callback>(std::move(callback));    // the old one goes with the lock free
-    const auto until = std::chrono::steady_clock::now() + kMaxWait;
-    Hold hold(callbackLock_);
+void EventAudience::Replace(Setter setter, Listener callback) {
+    auto other = std::make_shared<Listener>(std::move(callback));    // the old one goes with the lock free
+    Hold hold(lock_);
     std::swap(callbacks_[setter], other);
-    while (other->calls > 0 && !CallbackCall::IsIn(other))
-        if (returned_.wait_until(hold, until) == std::cv_status::timeout) break;
+    AwaitCalls(hold, other);
+}
+
+void EventAudience::AwaitCalls(Hold& hold, const ListenerPtr& left) {
+    const auto until = std::chrono::steady_clock::now() + kMaxWait;
+    while (left->calls > 0 && !Call::IsIn(left))
+        if (returned_.wait_until(hold, until) == std::cv_status::timeout) return;
 }
 
 bool EventAudience::HasCallbacks(EventItem::Kind kind) const {
-    Hold hold(callbackLock_);
+    Hold hold(lock_);
     return callbacks_[Object]->object || (kind == EventItem::Event ? callbacks_[Functions]->onEvent != nullptr
                                                                    : callbacks_[Functions]->onFrame != nullptr);
 }
 
 void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) const {
     for (const Setter setter : {Object, Functions}) {
-        const CallbackCall call(*this, setter);
+        const Call call(*this, [&]() REQUIRES(lock_) { return callbacks_[setter]; });
         if (setter != Object && !goesOn()) return;
-        ComCall([&] { return call.To().Tell(item); });
+        ComCall([&] { return call.To()->Tell(item); });
     }
 }
 
@@ -104,42 +109,43 @@ HRESULT EventAudience::Advise(IUnknown* sink, uint32_t* cookie) {
         if (hr = sink->QueryInterface(kSinkIds[list], target.PutVoid()); SUCCEEDED(hr) && target) break;
     if (!target) return hr == E_NOINTERFACE || SUCCEEDED(hr) ? CONNECT_E_CANNOTCONNECT : hr;
 
-    Hold hold(sinkLock_);
+    Hold hold(lock_);
     Sinks& sinks = sinks_[list];
     auto slot = std::find(sinks.begin(), sinks.end(), nullptr);
     if (slot == sinks.end()) {
         if (sinks.size() == kMaxSinks) return CONNECT_E_ADVISELIMIT;
         slot = sinks.emplace(slot);
     }
-    *slot = std::move(target);
+    *slot = std::make_shared<Listener>(Listener{.sink = std::move(target)});
     *cookie = list << 16 | static_cast<uint32_t>(slot - sinks.begin() + 1);
     return S_OK;
 }
 
 HRESULT EventAudience::Unadvise(uint32_t cookie) {
     const uint32_t list = cookie >> 16, slot = cookie & 0xFFFF;
-    ComPtr<IDispatch> gone;
-    Hold hold(sinkLock_);
+    ListenerPtr gone;    // with the lock free
+    Hold hold(lock_);
     if (list < sinks_.size() && slot > 0 && slot <= sinks_[list].size()) std::swap(gone, sinks_[list][slot - 1]);
-    hold.unlock();    // the sink goes with the lock free
-    return gone ? S_OK : CONNECT_E_NOCONNECTION;
+    if (!gone) return CONNECT_E_NOCONNECTION;
+    AwaitCalls(hold, gone);
+    return S_OK;
 }
 
 std::vector<Connection> EventAudience::ConnectionsOf(const GUID& point) const {
     std::vector<Connection> connections;
-    Hold hold(sinkLock_);
+    Hold hold(lock_);
     for (uint32_t list = 0; list < sinks_.size(); ++list)
         for (uint32_t slot = 0; kSinkIds[list] == point && slot < sinks_[list].size(); ++slot)
-            if (sinks_[list][slot]) connections.push_back({sinks_[list][slot], list << 16 | (slot + 1)});
+            if (sinks_[list][slot]) connections.push_back({sinks_[list][slot]->sink, list << 16 | (slot + 1)});
     return connections;
 }
 
 bool EventAudience::HasSinks() const { return HasSinks(EventItem::Event) || HasSinks(EventItem::Frame); }
 
 bool EventAudience::HasSinks(EventItem::Kind kind) const {
-    Hold hold(sinkLock_);
-    auto isFilled = [&](List list) REQUIRES(sinkLock_) {
-        return std::ranges::any_of(sinks_[list], [](const ComPtr<IDispatch>& sink) { return bool(sink); });
+    Hold hold(lock_);
+    auto isFilled = [&](List list) REQUIRES(lock_) {
+        return std::ranges::any_of(sinks_[list], [](const ListenerPtr& sink) { return bool(sink); });
     };
     return isFilled(Events) || isFilled(kind == EventItem::Event ? EventsEvent : EventsFrame);
 }
@@ -155,17 +161,14 @@ void EventAudience::CallSinks(const EventItem& item, const GoesOn& goesOn) const
 }
 
 void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const {
-    auto take = [&](size_t slot, size_t* count) {
-        Hold hold(sinkLock_);
-        const Sinks& sinks = sinks_[list];
-        if (count) *count = sinks.size();
-        return slot < sinks.size() ? sinks[slot] : nullptr;
+    auto countSinks = [&] {
+        Hold hold(lock_);
+        return sinks_[list].size();
     };
-    size_t count = 0;    // sinks that come meanwhile wait for the next event
-    take(0, &count);
+    const size_t count = countSinks();    // those that come meanwhile wait for the next event
     for (size_t slot = 0; slot < count; ++slot) {
-        ComPtr<IDispatch> sink = take(slot, nullptr);
-        if (!sink) continue;
+        const Call call(*this, [&]() REQUIRES(lock_) { return sinks_[list][slot]; });
+        if (!call.To()) continue;
         if (!goesOn()) return;
         std::vector<Variant> arguments;    // the last one first
         arguments.emplace_back(item.object);
@@ -174,7 +177,7 @@ void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, 
             arguments.emplace_back(item.event);
         }
         arguments.emplace_back(item.channel);
-        ComCall([&] { return InvokeMethod(sink.Get(), method, arguments); });
+        ComCall([&] { return InvokeMethod(call.To()->sink.Get(), method, arguments); });
     }
 }
 

@@ -39,38 +39,38 @@ public:
 
     // One list for each interface that a sink may answer, whichever connection point it was given to.
     HRESULT Advise(IUnknown* sink, uint32_t* cookie);
-    HRESULT Unadvise(uint32_t cookie);
+    HRESULT Unadvise(uint32_t cookie);    // waits as above
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
     bool HasSinks(EventItem::Kind kind) const;    // those that want it
     void CallSinks(const EventItem& item, const GoesOn& goesOn) const;
 
 private:
-    // What one of the two setters was given.
-    struct Callback {
+    // What one of the two setters was given, or a sink.
+    struct Listener {
         HRESULT Tell(const EventItem& item) const;
 
         ComPtr<IZCallback> object{};
         PFOnEvent onEvent = nullptr;
         PFOnFrame onFrame = nullptr;
         int64_t userData = 0;
+        ComPtr<IDispatch> sink{};
         int calls = 0;    // into it, under way; changed under the lock
     };
-    using CallbackPtr = std::shared_ptr<Callback>;
+    using ListenerPtr = std::shared_ptr<Listener>;
     enum Setter : uint8_t { Object, Functions };
-    class CallbackCall;
-    void Replace(Setter setter, Callback callback);
+    class Call;
+    void Replace(Setter setter, Listener callback);
+    void AwaitCalls(Hold& hold, const ListenerPtr& left) REQUIRES(lock_);
 
     enum List : uint8_t { Events, EventsFrame, EventsEvent };    // as they stand in the cookies
-    using Sinks = std::vector<ComPtr<IDispatch>>;                // free places are empty
+    using Sinks = std::vector<ListenerPtr>;                      // free places are empty
     void CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const;
 
-    mutable Lock callbackLock_;
+    mutable Lock lock_;
     mutable std::condition_variable_any returned_;
-    std::array<CallbackPtr, 2> callbacks_ GUARDED_BY(callbackLock_){std::make_shared<Callback>(),
-                                                                    std::make_shared<Callback>()};
-    mutable Lock sinkLock_;
-    std::array<Sinks, 3> sinks_ GUARDED_BY(sinkLock_);
+    std::array<ListenerPtr, 2> callbacks_ GUARDED_BY(lock_){std::make_shared<Listener>(), std::make_shared<Listener>()};
+    std::array<Sinks, 3> sinks_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

@@ -211,6 +211,34 @@ TEST_F(Events, WhoTakesHisFunctionsBackHasTheirCallsBehindHim) {
     }
 }
 
+// But for a sink that removes itself.
+TEST_F(Events, WhoRemovesHisSinkHasItsCallsBehindHim) {
+    for (const bool isInside : {true, false}) {
+        Gate gate;
+        std::atomic<bool> hasReturned{false};
+        EventAudience events;
+        uint32_t cookie = 0;
+        auto remove = [&] {
+            const auto begin = std::chrono::steady_clock::now();
+            EXPECT_EQ(events.Unadvise(cookie), S_OK);
+            EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+        };
+        auto told = [&](const std::string&) {
+            gate.Pass();
+            if (isInside) remove();
+            while (events.HasSinks()) std::this_thread::yield();
+            hasReturned = true;
+        };
+        EXPECT_EQ(events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, told).Get(), &cookie), S_OK);
+        std::thread teller([&] { events.CallSinks({EventItem::Event, {}, nullptr, {}, {}}, [] { return true; }); });
+        gate.WaitInside();
+        gate.Open();
+        if (!isInside) remove();
+        EXPECT_TRUE(hasReturned || isInside);
+        teller.join();
+    }
+}
+
 TEST_F(Events, SinksAreFiledByWhatTheyAnswer) {
     ComPtr<IConnectionPoint> point;
     EXPECT_EQ(player->FindConnectionPoint(IID_IZEventsFrame, point.Put()), S_OK);
