@@ -120,11 +120,12 @@ void PreviewSound::PlayOut() {
 }
 
 void PreviewSound::Drop() {
-    const std::shared_ptr<SoundPlayback> device = Device();
-    if (!device) return;
-    device->Interrupt();
+    {
+        Hold hold(deviceLock_);
+        if (device_) device_->Interrupt();
+    }
     Hold use(useLock_);
-    device->Flush();
+    if (const std::shared_ptr<SoundPlayback> device = Device()) device->Flush();    // another one may be open by now
 }
 
 }    // namespace nolvaret

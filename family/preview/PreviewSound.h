@@ -17,7 +17,7 @@
 
 namespace nolvaret {
 
-// Any thread may call; Open, Close and Drop come one at a time.
+// Any thread may call; Open and Close come one at a time.
 class PreviewSound {
 public:
     static constexpr int kChannels = 2;
@@ -46,7 +46,7 @@ private:
     std::array<std::atomic<double>, kChannels> volumes_{};
     std::atomic<bool> isOn_{false};
 
-    Lock useLock_;    // held for each use of the device, waits included > deviceLock_
+    Lock useLock_;    // held for each use of the device but its interruption, waits included > deviceLock_
     std::vector<int16_t> planes_ GUARDED_BY(useLock_), pairs_ GUARDED_BY(useLock_);
     int rate_ GUARDED_BY(useLock_) = 0;            // at which the device plays
     ZAudioBuffer2 fitted_ GUARDED_BY(useLock_);    // pairs on their way to that rate

@@ -49,6 +49,7 @@ HRESULT ZPreview::PreviewEnable(const char16_t* channel, int32_t audio, int32_t 
         if (!video) SetScreen(nullptr);
         const HRESULT ofPicture = video && !Screen() ? OpenScreen(place_) : S_OK;
         const HRESULT ofSound = audio && !sound_.IsOn() ? OpenSound() : S_OK;
+        Hold player(playerLock_);
         const HRESULT ofPuller = RestartPuller();
         return FAILED(ofPicture) ? ofPicture : FAILED(ofSound) ? ofSound : ofPuller;
     });
@@ -145,7 +146,7 @@ HRESULT ZPreview::PreviewAudioVolumeGet(const char16_t*, int32_t audioChannel, d
 
 HRESULT ZPreview::PackerOpen_I(IUnknown* player) {
     const ComPtr<IZSource> source = QueryFor<IZSource>(player);
-    Hold hold(control_);
+    Hold hold(playerLock_);
     puller_.reset();
     pulls_ = false;
     player_ = source.Get();
@@ -153,7 +154,7 @@ HRESULT ZPreview::PackerOpen_I(IUnknown* player) {
 }
 
 HRESULT ZPreview::PackerClose_I() {
-    Hold hold(control_);
+    Hold hold(playerLock_);
     puller_.reset();
     pulls_ = false;
     player_ = nullptr;
@@ -165,7 +166,7 @@ HRESULT ZPreview::ObjectStart(IUnknown* source) {
     return ComCall([&] {
         if (!Tree().Get("pull_mode", false)) return S_FALSE;
         const ComPtr<IZSource> frames = QueryFor<IZSource>(source);
-        Hold hold(control_);
+        Hold hold(playerLock_);
         if (!frames || frames.Get() != player_) return E_INVALIDARG;
         pulls_ = true;
         return RestartPuller();
@@ -174,7 +175,7 @@ HRESULT ZPreview::ObjectStart(IUnknown* source) {
 
 HRESULT ZPreview::ObjectStateGet(eZState* state) {
     if (!state) return E_POINTER;
-    Hold hold(control_);
+    Hold hold(playerLock_);
     *state = player_ ? eZS_Running : eZS_Closed;
     return S_OK;
 }
@@ -235,8 +236,9 @@ HRESULT ZPreview::OnPropsSet(std::string_view path, std::string_view) {
     if (!EqualNoCase(path, kSoundDevice.path) && !EqualNoCase(path, kSoundBufferMs.path)) return S_OK;
     Hold hold(control_);
     if (!wantsSound_) return S_OK;
-    const HRESULT hr = OpenSound();
-    return FAILED(hr) ? hr : RestartPuller();
+    if (HRESULT hr = OpenSound(); FAILED(hr)) return hr;
+    Hold player(playerLock_);
+    return RestartPuller();
 }
 
 }    // namespace nolvaret

@@ -69,7 +69,7 @@ private:
     HRESULT OpenSound() REQUIRES(control_);
     HRESULT OpenScreen(const WindowPlace& place) REQUIRES(control_);
     HRESULT MoveTo(const WindowPlace& place) REQUIRES(control_);
-    HRESULT RestartPuller() REQUIRES(control_);
+    HRESULT RestartPuller() REQUIRES(playerLock_);
     std::shared_ptr<PreviewScreen> Screen();    // null while the picture is off
     void SetScreen(std::shared_ptr<PreviewScreen> screen);
     bool Present(IZFFrame_I* frame, bool mayWait);
@@ -78,15 +78,17 @@ private:
     Bound<bool> deinterlace_;
     Bound<int32_t> soundBufferMs_;
 
-    // Held while devices open and close. Frames never take it.
-    Lock control_;    // > screenLock_, the locks of sound_
+    // Held while devices open and close, which may take seconds. Neither frames nor the player take it.
+    Lock control_;    // > playerLock_ > screenLock_, the locks of sound_
     WindowPlace place_ GUARDED_BY(control_);
     std::string title_ GUARDED_BY(control_);
     std::optional<eZCursorType> cursor_ GUARDED_BY(control_);
-    IZSource* player_ GUARDED_BY(control_) = nullptr;
-    bool pulls_ GUARDED_BY(control_) = false;
     bool wantsSound_ GUARDED_BY(control_) = false;    // also while there is no card for it
-    std::optional<FramePuller> puller_ GUARDED_BY(control_);
+
+    Lock playerLock_;
+    IZSource* player_ GUARDED_BY(playerLock_) = nullptr;
+    bool pulls_ GUARDED_BY(playerLock_) = false;
+    std::optional<FramePuller> puller_ GUARDED_BY(playerLock_);
 
     PreviewSound sound_;
     Lock screenLock_;

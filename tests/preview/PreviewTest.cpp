@@ -1,4 +1,7 @@
+#include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
@@ -20,6 +23,14 @@ using Clock = std::chrono::steady_clock;
 // Neither the X server nor the preview tells when it has acted.
 void WaitUntil(const std::function<bool()>& holds) {
     while (!holds()) std::this_thread::sleep_for(5ms);
+}
+
+bool RunsThread(const std::string& name) {
+    return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/task"), [&](const auto& thread) {
+        std::string found;
+        std::getline(std::ifstream(thread.path() / "comm"), found);
+        return found == name;
+    });
 }
 
 std::string RedFilm() {
@@ -192,6 +203,23 @@ TEST_F(Preview, AServerThatHangsHoldsUpNeitherFramesNorAClose) {
 
     display.emplace();
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), S_OK) << "on another server";
+}
+
+// ...also while a user interface waits for it.
+TEST_F(Preview, AListStartsAndClosesWhileAServerHangsThatThePreviewOpensOn) {
+    display.emplace();
+    display->Hang();
+    std::atomic<bool> hasAnswered{false};
+    std::jthread userInterface([&] {
+        EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), PREVIEW_E_NO_DISPLAY);
+        hasAnswered = true;
+    });
+    WaitUntil([] { return RunsThread("preview"); });
+    PlayRedFilm();
+    ExpectMoreFrames();
+    list.Close();
+    EXPECT_FALSE(hasAnswered);
+    display->Kill();    // which ends the wait
 }
 
 TEST_F(Preview, WithoutDisplayAndCardTheListPlaysAndNothingIsLoaded) {
