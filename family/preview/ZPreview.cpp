@@ -45,6 +45,7 @@ HRESULT ZPreview::PreviewEnable(const char16_t* channel, int32_t audio, int32_t 
         Hold hold(control_);
         title_ = ToUtf8(channel);
         wantsSound_ = audio != 0;
+        wantsPicture_ = video != 0;
         if (!audio) sound_.Close();
         if (!video) SetScreen(nullptr);
         const HRESULT ofPicture = video && !Screen() ? OpenScreen(place_) : S_OK;
@@ -105,10 +106,15 @@ HRESULT ZPreview::PreviewFullScreen(const char16_t*, int32_t fullScreen, int32_t
 }
 
 HRESULT ZPreview::MoveTo(const WindowPlace& place) {
-    if (place != place_ && Screen())
+    const bool isOn = Screen() != nullptr;
+    // A client's window goes when the client rebuilds it. One of our own was closed by the viewer, and stays closed.
+    const bool isLost = wantsPicture_ && !isOn && place_.parent != 0 && !place_.fullScreen;
+    if (isLost || (isOn && place != place_))
         if (HRESULT hr = OpenScreen(place); FAILED(hr)) return hr;
     place_ = place;
-    return S_OK;
+    if (!isLost) return S_OK;
+    Hold player(playerLock_);
+    return RestartPuller();    // it ends when nothing is on
 }
 
 HRESULT ZPreview::PreviewIsFullScreen(const char16_t*, int32_t* fullScreen, int32_t* display) {

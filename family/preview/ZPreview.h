@@ -26,7 +26,8 @@ public:
     // Opens and closes at once. A half that fails doesn't keep the other from being on.
     HRESULT PreviewEnable(const char16_t*, int32_t audio, int32_t video) override;
     HRESULT PreviewIsEnabled(const char16_t*, int32_t* audio, int32_t* video) override;
-    // While the picture is on, a place that can't be had is refused and the old one stays.
+    // While the picture is on, a place that can't be had is refused and the old one stays. A picture that went with the
+    // client's window comes back in the place that is set now.
     HRESULT PreviewWindowSet(const char16_t*, int64_t window) override;
     HRESULT PreviewWindowSetVB6(const char16_t*, int32_t window) override { return PreviewWindowSet(nullptr, window); }
     HRESULT PreviewFullScreen(const char16_t*, int32_t fullScreen, int32_t display) override;
@@ -83,7 +84,8 @@ private:
     WindowPlace place_ GUARDED_BY(control_);
     std::string title_ GUARDED_BY(control_);
     std::optional<eZCursorType> cursor_ GUARDED_BY(control_);
-    bool wantsSound_ GUARDED_BY(control_) = false;    // also while there is no card for it
+    bool wantsSound_ GUARDED_BY(control_) = false;      // also while there is no card for it
+    bool wantsPicture_ GUARDED_BY(control_) = false;    // also while its window is lost
 
     Lock playerLock_;
     IZSource* player_ GUARDED_BY(playerLock_) = nullptr;

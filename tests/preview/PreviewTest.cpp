@@ -103,6 +103,11 @@ TEST_P(PreviewOverX, FillsAClientsWindowAndFollowsIt) {
     WaitUntil([&] { return IsEnabled() == S_FALSE; });
     ExpectMoreFrames();
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), E_INVALIDARG);
+    ASSERT_EQ(preview->PreviewWindowSet(nullptr, display->MakeWindow(600, 300)), S_OK);
+    WaitUntil([&] { return RedStretch(display->Row(299, 600)) == Stretch{0, 600}; });
+    EXPECT_EQ(preview->PreviewEnable(nullptr, false, false), S_OK);
+    EXPECT_EQ(preview->PreviewWindowSet(nullptr, 0), S_OK);
+    EXPECT_EQ(IsEnabled(), S_FALSE) << "the client has turned it off";
 }
 
 TEST_F(Preview, ShowsAFileObjectThatStandsAlone) {
@@ -178,6 +183,8 @@ TEST_F(Preview, GoesFullScreenAndOffWithTheCloseButton) {
 
     display->AskToClose(window);
     WaitUntil([&] { return IsEnabled() == S_FALSE && display->TopWindows().empty(); });
+    EXPECT_EQ(preview->PreviewFullScreen(nullptr, false, 0), S_OK);
+    EXPECT_EQ(IsEnabled(), S_FALSE) << "until the client turns it on again";
     EXPECT_EQ(preview->PreviewEnable(nullptr, false, true), S_OK);
 }
 
