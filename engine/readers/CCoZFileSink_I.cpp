@@ -28,11 +28,11 @@ constexpr std::chrono::milliseconds kListenEvery{200};
 
 }    // namespace
 
-CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot, const XMLNodePtr& target) : target_(target) {
+CCoZFileSink_I::CCoZFileSink_I(const XMLNodePtr& ownerRoot, const XMLNodePtr& target)
+    : ownerRoot_(ownerRoot), target_(target) {
     InitPacker(true);
     InitReceiver();
     PackerNonBlockingSet_I(true);    // a sender never stands still for a reader that isn't on air yet
-    Tree().SetPropsNode(ownerRoot);
 }
 
 // ---- IZFile ----
@@ -186,7 +186,8 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     std::string name;
     if (!IsObjectUrl(FileTarget(), &name)) return E_INVALIDARG;
     const XMLNodePtr root = Tree().GetPropsNode();
-    MergeAttributes(target_ ? target_ : GetNode(root, "file"), root, eZUT_Update);
+    MergeAttributes(ownerRoot_, root, eZUT_Update);
+    MergeAttributes(target_ ? target_ : GetNode(ownerRoot_, "file"), root, eZUT_Update);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
     hearing_.Begin();

@@ -10,8 +10,9 @@
 
 namespace nolvaret {
 
-// Uses the options of the file object that it serves. That object must close it: its sender keeps it
-// alive. Only PackerClose_I waits for the thread that brings frames, unless that makes the call.
+// Has options of its own, made of those of its file object and of its target each time it connects: another reader of
+// that object may be on air. The object must close it: its sender keeps it alive. Only PackerClose_I waits for the
+// thread that brings frames, unless that makes the call.
 class CCoZFileSink_I final
     : public ComObject<CCoZFileSink_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZReceiverImpl, IZRelay_I> {
 public:
@@ -83,7 +84,7 @@ private:
     // What still has to end, when the result is dropped: a thread that may be inside a call, and the sender.
     std::shared_ptr<void> ReaderReleaseSource();
 
-    const XMLParse::XMLNodePtr target_;
+    const XMLParse::XMLNodePtr ownerRoot_, target_;
     Lock connecting_;    // one at a time > lock_
     Lock lock_;
     ComPtr<IUnknown> sender_ GUARDED_BY(lock_);    // while connected

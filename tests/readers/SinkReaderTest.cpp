@@ -5,6 +5,7 @@
 #include "exchange/SenderEnd.h"
 #include "foundation/AutoObj.h"
 #include "foundation/FrameFlags.h"
+#include "proptree/XmlReader.h"
 #include "readers/ReaderCreation.h"
 #include "tests/readers/ReaderTools.h"
 
@@ -135,6 +136,37 @@ TEST_F(SinkReaderTest, EndsWithItsSender) {
             packer->PackerClose_I();
         }
     }
+}
+
+// They are opened while it plays, and what follows them is opened later.
+TEST_F(SinkReaderTest, IsLeftAloneByTheOptionsOfOtherTargets) {
+    auto open = [&](const std::string& target, std::string_view options, double duration) {
+        const XMLParse::XMLNodePtr node = XMLParse::CreateNode("file");
+        XMLParse::ParseAttributes(node, options);
+        ComPtr<IZPacker_I> other;
+        EXPECT_EQ(CreateSinkReader(owner.GetPropsNode(), &other, node), S_OK);
+        other.As<IZFile>()->FileNameSet(ToUtf16("nr://" + target).c_str());
+        const HRESULT hr = other->PackerOpen_I(nullptr);
+        double found = 0;
+        other.As<IZFile>()->FileInOutGet(nullptr, nullptr, &found);
+        EXPECT_EQ(found, duration) << target << options;
+        other->PackerClose_I();
+        return hr;
+    };
+    SetTarget("nr://");
+    ASSERT_EQ(packer->PackerOpen_I(receiver.Get()), S_OK);
+    Play(3);
+    EXPECT_EQ(open("nobody", "duration=0.2 audio_track=-1", 0.2), Z_E_NO_ENTRY);
+    EXPECT_EQ(open(name, "duration=0.1 audio_track=-1 rate_control=true", 0.1), S_OK);
+    EXPECT_EQ(open(name, "", 3600), S_OK);
+    receiver->Forget();
+    for (const Taken& taken : Play(10)) {
+        EXPECT_FALSE(taken.IsLast());
+        EXPECT_GT(taken.audioSize, 0);
+    }
+    std::string pulls;
+    EXPECT_EQ(PropsGetAny(packer.Get(), "pull_mode", &pulls), S_OK);
+    EXPECT_EQ(pulls, "true");
 }
 
 // Its program hangs, or plays us: then all that comes has been ours.
