@@ -70,7 +70,9 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
         const int64_t mediaTime = SourceTimeOf(frame).value_or(*time).rtStartTime;
         start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag));
         listTime_ = std::max(start, playing->ListOffset());
-        if (overrides_.Get()) CountFrame(source, *time, time->rtStartTime - mediaTime, HasMark(frame, kAtSpeedTag));
+        if (overrides_.Get())
+            CountFrame(source, playing->IsInterrupted(), *time, time->rtStartTime - mediaTime,
+                       HasMark(frame, kAtSpeedTag));
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
@@ -85,10 +87,10 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
 // jumps, and at another speed, the number is that of the time. A picture that a pause holds keeps its number, also when
 // it then goes on. late: the frame begins so much later than its picture.
-void PlaylistTimecode::CountFrame(IUnknown* source, const Z_TIME& time, int64_t late, bool isAtSpeed) {
+void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, int64_t late, bool isAtSpeed) {
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
     const double rate = given > 0 ? given : 30 / 1.001;
-    const bool sameRate = rate == rate_, sameSource = source == source_;
+    const bool sameRate = rate == rate_, sameSource = source == source_ && isNews == std::exchange(wasNews_, isNews);
     rate_ = rate;
     source_ = source;
     const bool isRepeat = IsPauseRepeat(time.eFFlags), wasRepeat = std::exchange(wasRepeat_, isRepeat);

@@ -24,7 +24,7 @@ public:
 private:
     HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
-    void CountFrame(IUnknown* source, const Z_TIME& time, int64_t late, bool isAtSpeed);
+    void CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, int64_t late, bool isAtSpeed);
     Z_TIMECODE OwnTimecode();
 
     PlaylistParts& list_;
@@ -42,6 +42,7 @@ private:
     bool wasRepeat_ = false;        // a pause held the last one
     bool wasAtSpeed_ = false;       // the last one that a pause didn't hold: see kAtSpeedTag
     IUnknown* source_ = nullptr;    // only to compare
+    bool wasNews_ = false;          // which have the source of the film that they interrupt
     TimecodeState timecodes_;
     std::string startText_;    // that it counts from
     Z_TIMECODE last_{};

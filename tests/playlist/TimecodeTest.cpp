@@ -110,6 +110,24 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
         }
 }
 
+TEST(Timecodes, AListCountsOnInNews) {
+    for (const char* mode : {"0", "1"}) {
+        SCOPED_TRACE(mode);
+        OnePass list;
+        CountFrames(list, {25, 1}, mode);
+        const ComPtr<IZItem> film = list.Add(Film({25, 1}), "in=0 out=1");
+        list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+            if (++shown != 8) return;
+            std::async(std::launch::async, [&] {
+                EXPECT_EQ(film->FileNameSet(BStr(Film({25, 1})), u"change_type=break out=0.4"), S_OK);
+            }).get();
+        };
+        const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
+        ASSERT_EQ(codes.size(), 35u);
+        for (size_t i = 1; i < codes.size(); ++i) EXPECT_NE(FormatPoint(codes[i]), FormatPoint(codes[i - 1])) << i;
+    }
+}
+
 TEST(Timecodes, APauseHoldsThatOfTheList) {
     constexpr Rate kOutputs[] = {{25, 1}, {30000, 1001}, {50, 1}};
     for (const Rate& output : kOutputs)
