@@ -487,7 +487,8 @@ HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double prero
     return ComCall([&] {
         if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         NestedList::OwnPlace place(list_);
-        if (HRESULT hr = list_.position.PlaylistPosSet_I(item, position); FAILED(hr)) return hr;
+        const double time = position == 0 ? list_.position.FirstPicture() : position;
+        if (HRESULT hr = list_.position.PlaylistPosSet_I(item, time); FAILED(hr)) return hr;
         place.Keep();
         MoveContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;

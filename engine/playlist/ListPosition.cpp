@@ -66,8 +66,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     const Item target = index >= 0 ? list_.items.At(index) : Item();
     int32_t passes = 0;
     if (target) {
-        const int64_t place =
-            time > 0 || target == list_.items.Current() ? ToRefTime(std::max(time, 0.0)) : BeginningOf(target);
+        const int64_t place = time > 0 ? ToRefTime(time) : BeginningOf(target);
         if (time >= 0 && target->ListOffset() + place + ToRefTime(kMargin) < list_.items.InPoint())
             return PLAYLIST_E_BEFORE_IN;
     } else if (index >= 0) {
@@ -169,6 +168,8 @@ ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
     return plays == wanted.item || !plays ? ItemTime{plays, wanted.time} : ItemTime{plays, BeginningOf(plays)};
 }
 
+double ListPosition::FirstPicture() const { return list_.owner.PlaybackRate() < 0 ? ToSeconds(1) : 0; }
+
 int64_t ListPosition::BeginningOf(const Item& item) const {
     if (item->RateIn(list_.Rate()) > 0) return 0;
     const int64_t lastPicture = list_.items.TimeBeforeOut(item) - ToRefTime(kMargin);    // it begins before that
@@ -214,8 +215,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     ItemTime wanted =
         object ? ItemTime{list_.items.FindListItem(object), ToRefTime(time)} : FindItemAt(ToRefTime(time));
     if (object && !wanted.item) return Z_E_INDEX;
-    // A place in the list is one picture in both directions: 0 would stand for where the item begins, its end.
-    if (!object && isBackwards) wanted.time = std::max<int64_t>(wanted.time, 1);
+    if (!object) wanted.time = std::max(wanted.time, ToRefTime(FirstPicture()));
     const ItemTime goal = FindGoal(wanted);
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
     if (starts && NestedList::IsAwaitedToBegin(list_)) {    // it stands there, perhaps with commands to come first
@@ -223,7 +223,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
         if (goal.item == first && first->PlayPosition() <= goal.time) return S_FALSE;
     }
     // So does one that sends what has just ended to behind its end.
-    const bool isBehindItem = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= goal.item->ListDuration();
+    const bool isBehindItem = isBackwards ? time == FirstPicture() : ToRefTime(time) >= goal.item->ListDuration();
     const bool hasEnded = goal.item == WithoutCommand(list_.items.Current()) && goal.item->Phase() == ePP_Ended;
     if (object && time >= 0 && isBehindItem && hasEnded && list_.next.CommandPlace()) return S_FALSE;
     if (!starts && time >= 0 && goal.item == list_.play.FindAwaitedFilm()) {    // as on air, news end there
@@ -277,7 +277,8 @@ HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
         if (goal.item == current) return current->IsInBreak() ? LeaveBreakToList(current) : S_FALSE;
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
-    if (goal.item == current && !current->IsCommand()) return MoveInCurrent(ToSeconds(goal.time));
+    if (goal.item == current && !current->IsCommand())
+        return MoveInCurrent(ToSeconds(goal.time > 0 ? goal.time : BeginningOf(current)));
     const HRESULT hr = list_.next.NextItemCore(goal.item, {.seconds = ToSeconds(goal.time), .starts = starts});
     return hr == PLAYLIST_S_WAITS ? S_OK : hr;
 }

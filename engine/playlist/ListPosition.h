@@ -17,9 +17,11 @@ public:
     HRESULT PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime);
     HRESULT PlaylistGetCount(int32_t* count, double* duration);
 
-    // To a time of the item's play time; without an item, of the list. A negative time goes to the item as it is.
-    // `starts`: see NextItem::Where. A step of its own, also inside another one.
+    // To a time of the item's play time; without an item, of the list. 0 is where the item begins, backwards its end. A
+    // negative time goes to the item as it is. `starts`: see NextItem::Where. A step of its own, also inside another
+    // one.
     HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
+    double FirstPicture() const;    // its time, for a position that means the same picture in both directions
 
     // First, with every lock free, when a client moves the list there, or starts an item, which goes on from where it
     // is if it is the current one, or when its start time has come; see ItemStarter::OpenTarget.

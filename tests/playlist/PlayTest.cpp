@@ -964,6 +964,22 @@ TEST(PlaylistPlay, PlaysBackwards) {
     EXPECT_THAT(numbers, ElementsAre(39, 38, 37, 36, 35, 34, 33, 32, 31, 30, 19, 18, 17, 16, 15, 14, 13, 12, 11, 10));
 }
 
+TEST(PlaylistPlay, SentToAnItemBackwardsItBeginsAtThatOnesEndAlsoIfThatPlays) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
+    list.file->FileRateSet(-1);
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    std::map<int, std::function<void()>> acts{
+        {105, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK); }},
+        {5, [&] { EXPECT_EQ(film->FilePosSet(4, 0), S_OK); }},    // its time is one picture in both directions
+    };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (const auto act = acts.extract(frame.number)) std::async(std::launch::async, act.mapped()).get();
+    };
+    EXPECT_EQ(list.Play(), "109-105 109-100 9-5 100 9-0");
+}
+
 TEST(PlaylistPlay, BackwardsItBeginsAgainAtItsEnd) {
     TestList list;
     list.Set("loop", "false");
