@@ -638,7 +638,7 @@ void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
     if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
     if (MustRewind()) RewindSoon();
-    if (FindAwaited() && list_.owner.PlaybackRate() > 0) isSought_ = true;    // at its time it plays from its start
+    if (FindAwaited()) isSought_ = true;    // at its time it begins where it does in this direction
     if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
 }
 

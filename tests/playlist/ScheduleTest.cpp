@@ -1553,6 +1553,24 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
     EXPECT_THAT(list.Pictures(), testing::EndsWith(" 100-124 200-224"));
 }
 
+TEST_F(Schedule, AnItemPlaysWholeThoughTheListTurnsRoundWhileItWaitsForIt) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 3);
+        list.StartAt(list.AddPictures(100, 105), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+        list.file->FileRateSet(-1);
+        list.SetClock("12:59:59.600");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::EndsWith(" 104 103 102 101 100 2 1 0"));
+    }
+}
+
 TEST_F(Schedule, ANestedListBeginsAtItsStartWhereverAClientHasSentIt) {
     ScheduledList list;
     list.Set("loop", "false");
