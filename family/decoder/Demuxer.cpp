@@ -237,7 +237,8 @@ HRESULT Demuxer::TryToConnect() {
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
     clock_.Open({.streams = info->streams.size(),
-                 .mayJump = (input->iformat->flags & AVFMT_TS_DISCONT) != 0,
+                 // The sender of a feed may begin again while the connection lasts.
+                 .mayJump = isNetwork_ || (input->iformat->flags & AVFMT_TS_DISCONT),
                  // Its times are counted back from the end of each page, and may be seconds off.
                  .onlyMainJumps = format == "ogg",
                  .start = info->start,

@@ -223,6 +223,28 @@ TEST(Stream, ASenderThatBeginsAgainIsInSync) {
             }
 }
 
+// As through a relay that keeps its callers: FLV over RTMP or HTTP.
+TEST(Stream, AnEncoderMayBeginAgainWithOtherTimes) {
+    const auto film = [](int first, const std::string& start) {
+        return ReadWholeFile(MakeClip({.name = "encoder.flv",
+                                       .frames = 50,
+                                       .firstNumber = first,
+                                       .video = "-c:v libx264 -preset ultrafast -g 25",
+                                       .sampleRate = 44100,
+                                       .more = "-output_ts_offset " + start}));
+    };
+    constexpr size_t kHeader = 13;
+    for (const char* start : {"0", "2000"}) {
+        SCOPED_TRACE(start);
+        Server server(film(0, "20") + film(100, start).substr(kHeader));
+        Player player(server.Url(), "network.buffer_min=0.1");
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_NEAR(double(frames.size()), 100, 3);
+        EXPECT_EQ(frames.back().number, 149);
+        for (size_t i = 1; i < frames.size(); ++i) EXPECT_NEAR(frames[i].start, frames[i - 1].end, kMillisecond) << i;
+    }
+}
+
 // A camera has failed, and its microphone hasn't. The last picture stands, and pictures that come again are in sync.
 TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
     for (const double back : {0.7, 2.0}) {
