@@ -215,6 +215,13 @@ HRESULT Demuxer::TryToConnect() {
         if (input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
         search.emplace(*input, feed_->Tables());
     }
+    arrivals_.reset();
+    if (isLive && std::strcmp(input->iformat->name, "mpjpeg") == 0) {
+        arrivals_.emplace();    // FFmpeg would count its pictures at 25 a second, whatever it sends
+        AVStream& pictures = *input->streams[0];
+        pictures.time_base = kRefTimeBase;
+        pictures.avg_frame_rate = pictures.r_frame_rate = {25, 1};    // until that is measured
+    }
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
@@ -478,6 +485,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         errors = 0;
         *streamIndex = packet->stream_index;
+        if (arrivals_) packet->pts = packet->dts = arrivals_->Next((NowMs() - calledAt_) * kMillisecond);
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "family/decoder/ArrivalClock.h"
 #include "family/decoder/ClockRepair.h"
 #include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
@@ -191,7 +192,8 @@ private:
     PacketTape tape_;
     LateStreams lateStreams_;
     std::vector<Progress> progress_;
-    int64_t calledAt_ = 0;    // ms
+    int64_t calledAt_ = 0;                    // ms
+    std::optional<ArrivalClock> arrivals_;    // of a camera that tells no times
     ClockRepair clock_;
     std::vector<FilmPart> parts_;        // of a local film that was joined
     bool hasJumped_ = false;             // the next packet tells into which of them

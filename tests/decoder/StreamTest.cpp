@@ -13,6 +13,7 @@
 #include <thread>
 #include <utility>
 
+#include "family/decoder/ArrivalClock.h"
 #include "family/decoder/LivePace.h"
 #include "family/decoder/LossFilter.h"
 #include "family/decoder/Silence.h"
@@ -758,6 +759,35 @@ TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
 }
 
 // The output keeps its rate, so the stream gives way, a frame in a second.
+TEST(Stream, ACameraWithoutTimesIsAsFastAsItSends) {
+    const std::string pictures = ReadWholeFile(
+        MakeClip({.name = "camera.mpjpeg", .video = "-c:v mjpeg -q:v 3", .soundSeconds = 0, .more = "-f mpjpeg"}));
+    Server server("", false, [&](const std::string&) {
+        return "HTTP/1.0 200 OK\r\nContent-Type: multipart/x-mixed-replace;boundary=ffmpeg\r\n\r\n" + pictures;
+    });
+    server.seconds = 1;
+    Player player(server.Url("http") + "/camera");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    const Taken late = player.receiver->WaitFor(90);
+    EXPECT_GE(late.number, 89);
+    EXPECT_LT(late.end, late.number * kSecond / 35);    // it sends a hundred in a second
+}
+
+TEST(Stream, PicturesAreEvenHoweverTheyArrive) {
+    for (const int64_t distance : {16, 33, 40, 500}) {
+        ArrivalClock clock;
+        int64_t last = 0, cameAt = 0;
+        for (int i = 0; i < 200; ++i) {
+            cameAt = (i * distance + i * 7 % 5 * distance / 4) * kMillisecond + (i < 150 ? 0 : 5 * kSecond);
+            const int64_t time = clock.Next(cameAt), step = time - std::exchange(last, time);
+            if (i < 50 || i == 150) continue;
+            EXPECT_NEAR(step, distance * kMillisecond, distance * kMillisecond / 4) << i;
+        }
+        EXPECT_NEAR(last, cameAt, distance * kMillisecond) << "behind a silence";
+    }
+}
+
 TEST(Stream, KeepsItsBufferBetweenItsLimits) {
     using Step = LivePace::Step;
     constexpr struct {
