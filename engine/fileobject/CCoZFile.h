@@ -123,6 +123,7 @@ private:
     class Turn;
     class Changing;
     class Draining;
+    class Replacing;
     class AtEnd;
     class WatchDog;
 
@@ -369,6 +370,7 @@ private:
     Lock preparationLock_;
     std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
+    std::atomic<int> replacing_{0};                       // see Replacing
     std::atomic<bool> watchesFiles_{false};
     std::atomic<int> ending_{0};    // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;

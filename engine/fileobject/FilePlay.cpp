@@ -50,7 +50,7 @@ ePlayPhase CCoZFile::Phase() {
     const eZState state = GetState();
     const ComPtr<IZPacker_I> reader = readers_.Current();
     // For the next one, which may have no picture yet; or a client still has its frame.
-    const bool makesRoom = !reader && (closingReaders_ > 0 || readers_.Incoming());
+    const bool makesRoom = !reader && (closingReaders_ > 0 || replacing_ > 0 || readers_.Incoming());
     if (!reader || state < eZS_Stopped)
         return readers_.IsOpening() || makesRoom ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
     if (state == eZS_Stopped) return ePP_Stopped;

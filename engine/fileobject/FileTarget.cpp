@@ -107,6 +107,7 @@ struct CCoZFile::Change {
     uint64_t stretch = 0;                 // in which the present one gives way
     bool stands = false;                  // that one does, as while a client's callback waits for this change
     XMLNodePtr before{};                  // and that one's options
+    std::optional<Replacing> replacing{};
 
     bool ComesAtOnce() const { return !IsQueued(type) && !reopens; }
     bool IsOnlyOffAir() const { return file.has_value(); }
@@ -162,8 +163,10 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
         Changing one(*this, "FileNameSet", change.ComesAtOnce());
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
-        const HRESULT begun = BeginChange(change);
-        return FAILED(begun) || !change.opens ? begun : EndChange(change, OpenTarget(change));
+        HRESULT hr = BeginChange(change);
+        if (SUCCEEDED(hr) && change.opens) hr = EndChange(change, OpenTarget(change));
+        change.replacing.reset();
+        return hr;
     });
     comingTargets_ -= targets;
     return hr;
@@ -215,6 +218,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
     if (leaves) {
+        if (plays) change.replacing.emplace(*this);
         Draining makesRoom(*this, Draining::OneReader);
         if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
     }

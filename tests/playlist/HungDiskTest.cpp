@@ -126,6 +126,22 @@ TEST(HungDisk, HoldsUpNoStartOnceItHasHeldUpThePositionBefore) {
     hangs.notify_all();
 }
 
+// The film is closed already.
+TEST(HungDisk, WithTheStubOfNewsCostsNeitherThemNorTheFilm) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> film = list.Add(MakeClip({.frames = 250}), Pictures(0, 49));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    hangs = true;
+    const std::string news = "change_type=break force_close=true img_stub=/hung/stub.png " + Pictures(200, 204);
+    EXPECT_EQ(film->FileNameSet(BStr(MakeClip({.frames = 250})), BStr(news)), S_OK);
+    hangs = false;
+    hangs.notify_all();
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::EndsWith("-49"));
+}
+
 // Nobody answers on port 9.
 TEST(HungDisk, HoldsUpNoRemovalThatLeavesAFeedInFrontOfIt) {
     const EndlessOpening film;
