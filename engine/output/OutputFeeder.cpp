@@ -221,7 +221,8 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
 bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due) {
     Hold hold(lock_);
     const int64_t now = Now();
-    int64_t tick = ticks.Next(now, FrameDuration(next_));
+    const bool wasReady = HasFrame();
+    int64_t tick = ticks.Next(now, FrameDuration(next_), wasReady);
     if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + DurationOrFallback(next_.time) * 2 / 3);
     *due = ToPoint(tick);
     while (&run == run_.get()) {
@@ -230,6 +231,10 @@ bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due
             ticks.Reset();
             *due = ToPoint(Now() + FrameDuration(next_));
         } else if (HasFrame()) {
+            if (!(next_.time.eFFlags & eZFF_Live))
+                ticks.Reset();    // it has a pace of its own
+            else if (!wasReady)
+                ticks.Arrived(Now());
             return true;
         } else if (mode_ != Steady || !next_.picture.frame) {
             wake_.wait(hold);

@@ -1,30 +1,37 @@
 // When output frames are due at a steady rate.
 #pragma once
 #include <algorithm>
-#include <deque>
+#include <optional>
 
 #include "foundation/RefTime.h"
 
 namespace nolvaret {
 
-// Each tick counts from the oldest of the last hundred, not from the one before it, so late wake-ups hardly add up. One
-// thread.
+// Each tick counts from the one before it, and not from when that frame went out, so late wake-ups don't add up. The
+// source may have another clock, or frames left from a hold-up: if they aren't taken a little faster then, its queue
+// gets full and loses some. One thread.
 class PacingTicks {
 public:
-    // The time at which the next frame is due. A change of duration restarts the count.
-    int64_t Next(int64_t now, int64_t duration) {
+    // The time at which the next frame is due. `isReady`: it is there already. A change of duration restarts the count.
+    int64_t Next(int64_t now, int64_t duration, bool isReady) {
         if (duration != duration_) Reset();
         duration_ = duration;
-        ticks_.push_back(now);
-        if (ticks_.size() > kHistory) ticks_.pop_front();
-        return ticks_.front() + duration * static_cast<int64_t>(ticks_.size());
+        readyInARow_ = isReady ? readyInARow_ + 1 : 0;
+        const int64_t step = readyInARow_ < kMany ? duration : duration - duration / kMany;
+        due_ = std::max(due_.value_or(now) + step, now - kMany * duration);
+        return *due_;
     }
-    void Reset() { ticks_.clear(); }
+    // It is there only now. What follows a late one counts from that.
+    void Arrived(int64_t now) {
+        if (due_) due_ = std::max(*due_, now);
+    }
+    void Reset() { due_.reset(); }
 
 private:
-    static constexpr size_t kHistory = 100;
-    std::deque<int64_t> ticks_;
+    static constexpr int kMany = 100;
+    std::optional<int64_t> due_;
     int64_t duration_ = 0;
+    int readyInARow_ = 0;
 };
 
 }    // namespace nolvaret
