@@ -177,6 +177,11 @@ Z_AUD_PROPS FormatSlots::GetAudio(eZFormatType type) {
     return *AudioSlot(type);
 }
 
+bool FormatSlots::HasOutputSize() {
+    Hold hold(lock_);
+    return convert_.vidProps.nWidth > 0 && convert_.vidProps.nHeight != 0;
+}
+
 Z_AV_PROPS FormatSlots::GetSlot(eZFormatType type) {
     Z_AV_PROPS props{};
     if (type == eZFT_Output) {

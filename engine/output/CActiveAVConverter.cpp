@@ -488,10 +488,9 @@ HRESULT CActiveAVConverter::State::MakePicture(const Input& input, const FramePl
                planned.ofInputSecond};
     if (planned.picture == Picture::Kept)
         job = {planned.ofKeptSecond ? Picture::SecondField : Picture::Whole, firstField_->frame, {}};
-    const Z_VID_PROPS wanted = owner_.Formats().GetVideo(eZFT_Convert);
     pictureTiming_.ReadLapTime();
     HRESULT hr =
-        MakeOutputPicture(job, input.output.vidProps, IsVideoPropsDefined(&wanted), options_.Get(), &next->picture);
+        MakeOutputPicture(job, input.output.vidProps, owner_.Formats().HasOutputSize(), options_.Get(), &next->picture);
     if (FAILED(hr)) return hr;
     if (next->picture.frame != input.frame) {
         pictureTiming_.TimeStatsAddInterval();

@@ -310,12 +310,11 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 
-    const Z_VID_PROPS wanted = Formats().GetVideo(eZFT_Convert);
     Z_VID_PROPS target = output.vidProps;
     target.eVideoFormat = eZVF_Custom;
     target.dblRate = props.vidProps.dblRate;    // which the playlist converts
     ComPtr<IZFFrame_I> transformed;
-    TransformFrameGeometry(frame, IsVideoPropsDefined(&wanted) ? &target : nullptr, GetStages().picture.Get(),
+    TransformFrameGeometry(frame, Formats().HasOutputSize() ? &target : nullptr, GetStages().picture.Get(),
                            transformed.Put());
     if (transformed && transformed != frame) CopyAttachments(frame, transformed.Get());
     if (converter_.IsRunning()) {    // what it has goes out first

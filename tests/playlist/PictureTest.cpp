@@ -101,3 +101,23 @@ TEST(PlaylistPicture, ATurnedItemIsAsHighAsItWasWide) {
     EXPECT_EQ(std::abs(shown.vidProps.nHeight), 720);
     EXPECT_EQ(shown.vidProps.nAspectX * 4, shown.vidProps.nAspectY * 3);
 }
+
+// Of a film that has that size already.
+TEST(PlaylistPicture, ACroppedListKeepsItsSizeAlsoWithoutAPixelFormat) {
+    TestList list;
+    Z_VID_PROPS format{};
+    format.nWidth = 64;
+    format.nHeight = 48;
+    ASSERT_EQ(list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format), S_OK);
+    list.Set("object::crop", "8,4,0,0");
+    list.Add(MakeClip({.frames = 5, .width = 64, .height = 48}));
+    Z_AV_PROPS shown{};
+    list.Watch([&](IZFrame* frame) {
+        if (list.State() > eZS_Stopped) frame->FrameAVPropsGet(&shown);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF");
+    list.Close();
+    EXPECT_EQ(shown.vidProps.nWidth, 64);
+    EXPECT_EQ(std::abs(shown.vidProps.nHeight), 48);
+}
