@@ -1,11 +1,12 @@
 // An object's options "crop", "mirror" and "rotate", read for every frame and parsed when they change.
 #pragma once
+#include "platform/system/Lock.h"
 #include "proptree/OptionAccess.h"
 #include "video/PictureOptions.h"
 
 namespace nolvaret {
 
-// For one thread at a time.
+// Any thread may call: in a transition two items deliver at once.
 class BoundPictureOptions {
 public:
     explicit BoundPictureOptions(PropertyTree& tree) : tree_(tree) {
@@ -14,7 +15,8 @@ public:
         for (int i = 0; i < 4; ++i) texts_[i].Bind(tree, WithoutDeclaring(kOptions[i]), "object");
     }
 
-    const PictureOptions& Get() {
+    PictureOptions Get() {
+        Hold hold(lock_);
         bool changed = false;
         for (int i = 0; i < 4; ++i) changed |= texts_[i].Changed(seen_[i]);
         if (changed) options_ = ReadPictureOptions(tree_.FindPropsNode("object"));
@@ -22,7 +24,8 @@ public:
     }
 
     // Since the last Get.
-    bool HaveChanged() const {
+    bool HaveChanged() {
+        Hold hold(lock_);
         for (int i = 0; i < 4; ++i)
             if (uint64_t seen = seen_[i]; texts_[i].Changed(seen)) return true;
         return false;
@@ -31,8 +34,9 @@ public:
 private:
     PropertyTree& tree_;
     Bound<std::string> texts_[4];
-    uint64_t seen_[4] = {};
-    PictureOptions options_;
+    Lock lock_;
+    uint64_t seen_[4] GUARDED_BY(lock_) = {};
+    PictureOptions options_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

@@ -18,7 +18,7 @@
 #include "framework/VideoGeometry.h"
 #include "output/BoundPictureOptions.h"
 #include "output/CaptionQueue.h"
-#include "output/Corrections.h"
+#include "output/CropOnce.h"
 #include "output/FrameTimes.h"
 #include "output/OutputFeeder.h"
 #include "output/OutputOptions.h"
@@ -488,9 +488,18 @@ HRESULT CActiveAVConverter::State::MakePicture(const Input& input, const FramePl
                planned.ofInputSecond};
     if (planned.picture == Picture::Kept)
         job = {planned.ofKeptSecond ? Picture::SecondField : Picture::Whole, firstField_->frame, {}};
+    PictureOptions options = options_.Get();
+    const auto isCropped = [&](const ComPtr<IZFFrame_I>& frame) {
+        return frame && IsCropped(frame.Get(), owner_.Identity());
+    };
+    if (isCropped(job.frame) || isCropped(job.second)) {    // perhaps only one: a transition may end between them
+        for (ComPtr<IZFFrame_I>* frame : {&job.frame, &job.second})
+            *frame = CropOnce(*frame, options.crop, owner_.Identity());
+        options.crop.clear();
+    }
     pictureTiming_.ReadLapTime();
     HRESULT hr =
-        MakeOutputPicture(job, input.output.vidProps, owner_.Formats().HasOutputSize(), options_.Get(), &next->picture);
+        MakeOutputPicture(job, input.output.vidProps, owner_.Formats().HasOutputSize(), options, &next->picture);
     if (FAILED(hr)) return hr;
     if (next->picture.frame != input.frame) {
         pictureTiming_.TimeStatsAddInterval();

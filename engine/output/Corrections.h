@@ -10,18 +10,23 @@
 
 namespace nolvaret {
 
-inline constexpr uint32_t kCorrectedTag = DataTag("CORR");    // the object whose corrections a frame has
-
-inline void MarkCorrected(IZFFrame_I* frame, IUnknown* object) {
-    frame->FrameDataSet(kCorrectedTag, sizeof object, &object);
+// For what an object does to a frame only once.
+inline void MarkDoneBy(IUnknown* object, uint32_t tag, IZFFrame_I* frame) {
+    frame->FrameDataSet(tag, sizeof object, &object);
 }
-// What is left for the object to correct.
-inline FormatSlots::Frame ToCorrect(IZFFrame_I* frame, IUnknown* object) {
+inline bool IsDoneBy(IUnknown* object, uint32_t tag, IZFFrame_I* frame) {
     int32_t size = 0;
     const uint8_t* data = nullptr;
-    if (SUCCEEDED(frame->FrameDataGet(kCorrectedTag, &size, &data)) && data && size == sizeof object &&
-        std::memcmp(data, &object, sizeof object) == 0)
-        return FormatSlots::Frame::Corrected;
+    return SUCCEEDED(frame->FrameDataGet(tag, &size, &data)) && data && size == sizeof object &&
+           std::memcmp(data, &object, sizeof object) == 0;
+}
+
+inline constexpr uint32_t kCorrectedTag = DataTag("CORR");
+
+inline void MarkCorrected(IZFFrame_I* frame, IUnknown* object) { MarkDoneBy(object, kCorrectedTag, frame); }
+// What is left for the object to correct.
+inline FormatSlots::Frame ToCorrect(IZFFrame_I* frame, IUnknown* object) {
+    if (IsDoneBy(object, kCorrectedTag, frame)) return FormatSlots::Frame::Corrected;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     return time.eFFlags & eZFF_Reverse ? FormatSlots::Frame::Backwards : FormatSlots::Frame::Forwards;

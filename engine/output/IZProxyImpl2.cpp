@@ -11,7 +11,7 @@
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
-#include "output/Corrections.h"
+#include "output/CropOnce.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "output/ProxyStages.h"
@@ -310,12 +310,13 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
     props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 
+    PictureOptions picture = GetStages().picture.Get();
+    if (IsCropped(frame, Identity())) picture.crop.clear();
     Z_VID_PROPS target = output.vidProps;
     target.eVideoFormat = eZVF_Custom;
     target.dblRate = props.vidProps.dblRate;    // which the playlist converts
     ComPtr<IZFFrame_I> transformed;
-    TransformFrameGeometry(frame, Formats().HasOutputSize() ? &target : nullptr, GetStages().picture.Get(),
-                           transformed.Put());
+    TransformFrameGeometry(frame, Formats().HasOutputSize() ? &target : nullptr, picture, transformed.Put());
     if (transformed && transformed != frame) CopyAttachments(frame, transformed.Get());
     if (converter_.IsRunning()) {    // what it has goes out first
         converter_.Finish();

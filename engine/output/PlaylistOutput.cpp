@@ -1,7 +1,9 @@
 #include "output/PlaylistOutput.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <thread>
+#include <utility>
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
@@ -12,8 +14,9 @@
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/SourceTime.h"
+#include "output/BoundPictureOptions.h"
 #include "output/ConverterPicture.h"
-#include "output/Corrections.h"
+#include "output/CropOnce.h"
 #include "output/FrameTimes.h"
 #include "output/OutputOptions.h"
 #include "packer/Passage.h"
@@ -21,7 +24,6 @@
 #include "platform/system/ComCall.h"
 #include "video/FrameContent.h"
 #include "video/FrameHalves.h"
-#include "video/PictureOptions.h"
 
 namespace nolvaret {
 namespace {
@@ -43,19 +45,25 @@ constexpr uint32_t kStillTone = 'I' | 'M' << 8 | 'G' << 16 | 'T' << 24;
 }    // namespace
 
 struct PlaylistOutput::Options {
-    explicit Options(PropertyTree& tree) { muteInPause.Bind(tree, output_options::kMuteInPause, "object"); }
+    explicit Options(PropertyTree& tree) : picture(tree) {
+        muteInPause.Bind(tree, output_options::kMuteInPause, "object");
+    }
     Bound<bool> muteInPause;
+    BoundPictureOptions picture;
     int framesWithoutMemory = 0;    // in a row; under the frame lock
 };
 
 struct PlaylistOutput::Passed final : Passage {
-    Passed(PlaylistOutput& list, IUnknown* source, const Z_TIME& time) : list(list), source(source), time(time) {}
+    Passed(PlaylistOutput& list, IUnknown* source, const Z_TIME& time, bool isCropped)
+        : list(list), source(source), time(time), isCropped(isCropped) {}
+    bool HasNewLook() override { return isCropped && list.options_->picture.HaveChanged(); }
     void OnHeld() override {
         if (list.GetState() > eZS_Stopped) list.OnItemHeld(source, time);
     }
     PlaylistOutput& list;
     IUnknown* const source;
     const Z_TIME time;
+    const bool isCropped;    // before it was mixed
 };
 
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
@@ -150,7 +158,7 @@ HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
 }
 
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
-    return transition_.TransitionPutLastFrame(source, lastFrame_.Get().Get());
+    return transition_.TransitionPutLastFrame(source, LastCropped().Get());
 }
 
 // ---- The step ----
@@ -238,7 +246,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     current->FrameAVPropsSet(&content.props);
     HRESULT hr = S_OK;
     {
-        const Passed passed(*this, source, place);
+        const Passed passed(*this, source, place, IsCropped(current.Get(), Identity()));
         hr = PutOut(channel, source, current.Get());
     }
     if (SUCCEEDED(hr)) stood_.Restart();
@@ -295,6 +303,7 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     if (HRESULT hr = sound.Read(frame->Get()); FAILED(hr)) return hr;
     ComPtr<IZFFrame_I> own;
     if (HRESULT hr = CloneFrame(last.Get(), own.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
+    if (IsCropped(last.Get(), Identity())) MarkCropped(own.Get(), Identity());
     sound.props.vidProps = picture.props.vidProps;
     own->FrameAVPropsSet(&sound.props);
     own->FrameAudioSet_I(sound.audioBytes, sound.audio);
@@ -303,13 +312,19 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     return S_OK;
 }
 
+ComPtr<IZFFrame_I> PlaylistOutput::LastCropped() {
+    return CropOnce(lastFrame_.Get(), options_->picture.Get().crop, Identity());
+}
+
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
 HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame,
                                       std::deque<ComPtr<IZFFrame_I>>* rest) {
     if (!transition_.IsRunning()) return TRANSITION_E_NONE;
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
-    const auto giveAway = [&] {                           // what waits to be mixed isn't on its way through the list
+    const PictureOptions picture = options_->picture.Get();
+    *frame = CropOnce(*frame, picture.crop, Identity());
+    const auto giveAway = [&] {    // what waits to be mixed isn't on its way through the list
         const Counted gone(framesHere_, -1);
         return transition_.TransitionMixVideo(source, frame->Get());
     };
@@ -319,7 +334,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
     output.isClocked = IsClocked_I();
-    output.lastFrame = lastFrame_.Get();
+    output.lastFrame = LastCropped();
     output.madeUp = MadeUpSound();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     (*frame)->FrameAVPropsGet(&input);
@@ -328,14 +343,11 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     Z_VID_PROPS& mix = output.props.vidProps;
     const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
     mix.eScaleType = ofList ? ofList : Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
-    // The list cuts and turns the mix as it does any picture, before that gets the output's size.
-    const PictureOptions picture = ReadPictureOptions(Tree().FindPropsNode("object"));
-    if ((!picture.crop.empty() || picture.rotate) && IsVideoPropsDefined(&input.vidProps)) {
+    if (picture.rotate && Formats().HasOutputSize()) {    // the list turns the mix, which then fits the output
         mix.eVideoFormat = eZVF_Custom;
-        mix.nWidth = input.vidProps.nWidth;
-        mix.nHeight = input.vidProps.nHeight;
-        mix.nAspectX = input.vidProps.nAspectX;
-        mix.nAspectY = input.vidProps.nAspectY;
+        mix.nWidth = std::abs(std::exchange(mix.nHeight, mix.nWidth));
+        std::swap(mix.nAspectX, mix.nAspectY);
+        if (mix.eScaleType == eZST_Default) mix.eScaleType = eZST_LetterBox;    // as for any picture that is turned
     }
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;

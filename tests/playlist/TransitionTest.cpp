@@ -50,12 +50,13 @@ struct MixingList : TestList {
         int32_t sampleRate = 0;    // 0: as the films have it
         eZInterlace interlace = eZI_Progressive;
         bool isWide = false;
+        int32_t width = 64;
     };
     void SetOutput(const Output& output) {
         const Z_VID_PROPS video{.eVideoFormat = eZVF_Custom,
                                 .fccType = eZFCC_UYVY,
-                                .nWidth = 64,
-                                .nHeight = output.isWide ? 36 : 48,
+                                .nWidth = output.width,
+                                .nHeight = output.width * (output.isWide ? 9 : 12) / 16,
                                 .nRowBytes = 0,
                                 .eInterlace = output.interlace,
                                 .nAspectX = int16_t(output.isWide ? 16 : 4),
@@ -327,23 +328,36 @@ TEST(Transition, TheOldFilmKeepsItsShape) {
     }
 }
 
-// A film that gets brighter from top to bottom fades into itself, so nothing moves.
-TEST(Transition, TheListCutsAndTurnsAFadeAsItDoesItsPictures) {
-    const std::string film = Patterned(25, "40+3*Y", "");
-    for (auto [option, value] : {std::pair("scale_type", "letter-box"),
-                                 {"scale_type", "ignore-ar"},
-                                 {"crop", "0,12,0,0"},
-                                 {"rotate", "left"}}) {
-        MixingList list;
-        list.SetOutput({.isWide = true});
-        list.Set(std::string("object::") + option, value);
-        list.Add(film, "out=0.4");
-        list.AddFading(film);
-        list.PlayToEnd();
-        const Shown before = list.From(-2)[5];
-        for (const Shown& frame : list.From(-1)) {
-            EXPECT_NEAR(frame.edge, before.edge, 6) << option << ' ' << value;
-            EXPECT_NEAR(frame.middle, before.middle, 6) << option << ' ' << value;
+// Both films are green, get brighter from one corner to the other, and mean other samples than the output.
+TEST(Transition, TheListCutsAndTurnsBothSidesOfAFadeAsItDoesItsPictures) {
+    const auto makeFilm = [](int width, int height) {
+        return MakeClip({.name = "green.mkv",
+                         .frames = 50,
+                         .width = width,
+                         .height = height,
+                         .video = "-vf format=yuv444p,geq=lum='60+X/2+2*Y':cb=80:cr=70 -aspect " +
+                                  std::to_string(width) + ":" + std::to_string(height) + " -c:v ffv1"});
+    };
+    const std::string narrow = makeFilm(64, 48), wide = makeFilm(128, 72);
+    const std::vector<std::pair<const char*, const char*>> cases[] = {
+        {{"scale_type", "letter-box"}}, {{"scale_type", "ignore-ar"}},
+        {{"crop", "0,12,0,0"}},         {{"crop", "16,0,16,0"}, {"scale_type", "letter-box"}},
+        {{"rotate", "left"}},           {{"rotate", "right"}, {"scale_type", "crop"}, {"crop", "0,0,0,8"}}};
+    for (const auto& options : cases) {
+        for (bool widens : {false, true}) {
+            SCOPED_TRACE(testing::Message() << &options - cases << (widens ? ", widens" : ""));
+            MixingList list;
+            list.SetOutput({.isWide = true, .width = 1280});
+            for (auto [option, value] : options) list.Set(std::string("object::") + option, value);
+            list.Add(widens ? narrow : wide, "out=0.4");
+            list.AddFading(widens ? wide : narrow);
+            list.PlayToEnd();
+            const Shown before = list.From(-2)[5], after = list.From(-1).back();
+            for (int i = 0; i < 20; ++i) {
+                const Shown frame = list.From(-1).at(i);
+                EXPECT_NEAR(frame.edge, std::lerp(before.edge, after.edge, i / 20.0), 4) << i;
+                EXPECT_NEAR(frame.middle, std::lerp(before.middle, after.middle, i / 20.0), 4) << i;
+            }
         }
     }
 }
