@@ -288,17 +288,22 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
                                      const Z_AV_PROPS& output) {
     struct Geometry final : Passage {
         explicit Geometry(IZProxyImpl2& object)
-            : object(object), correction(Correction()), overlays(object.GetStages().overlays.Chosen()) {}
+            : object(object),
+              correction(Correction()),
+              wanted(Wanted()),
+              overlays(object.GetStages().overlays.Chosen()) {}
         bool HasNewLook() override {
-            const Z_VID_PROPS now = Correction();
+            const Z_VID_PROPS now = Correction(), wantedNow = Wanted();
             return object.GetStages().picture.HaveChanged() || object.GetStages().overlays.Chosen() != overlays ||
                    now.eInterlace != correction.eInterlace || now.nAspectX != correction.nAspectX ||
                    now.nAspectY != correction.nAspectY || now.eScaleType != correction.eScaleType ||
-                   now.e3DFormat != correction.e3DFormat;
+                   now.e3DFormat != correction.e3DFormat || (isTurned && !VideoPropsEqual(&wantedNow, &wanted));
         }
         Z_VID_PROPS Correction() { return object.Formats().GetVideo(eZFT_Override); }
+        Z_VID_PROPS Wanted() { return object.Formats().GetVideo(eZFT_Convert); }
         IZProxyImpl2& object;
-        const Z_VID_PROPS correction;
+        const Z_VID_PROPS correction, wanted;
+        bool isTurned = false;    // to suit the format of the list
         const std::array<bool, 3> overlays;
     } passed(*this);
     Z_TIME time{};
@@ -312,6 +317,7 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     PictureOptions picture = GetStages().picture.Get();
     if (IsCropped(frame, Identity())) picture.crop.clear();
+    passed.isTurned = picture.rotate.has_value();
     Z_VID_PROPS target = output.vidProps;
     target.eVideoFormat = eZVF_Custom;
     target.dblRate = props.vidProps.dblRate;    // which the playlist converts

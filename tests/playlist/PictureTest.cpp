@@ -121,3 +121,29 @@ TEST(PlaylistPicture, ACroppedListKeepsItsSizeAlsoWithoutAPixelFormat) {
     EXPECT_EQ(shown.vidProps.nWidth, 64);
     EXPECT_EQ(std::abs(shown.vidProps.nHeight), 48);
 }
+
+// A narrow white picture in a wide one.
+TEST(PlaylistPicture, ATurnedItemSuitsAFormatThatComesInAPause) {
+    TestList list;
+    list.Add(MakeClip(
+                 {.name = "white.mkv", .frames = 50, .width = 64, .height = 48, .video = "-vf lutyuv=y=200 -c:v ffv1"}))
+        .As<IZProps>()
+        ->PropsSet(u"object::rotate", u"right");
+    std::atomic<int> wide{0}, corner{0};
+    list.Watch([&](IZFrame* frame) {
+        FrameContent content;
+        content.Read(QueryFor<IZFFrame_I>(frame).Get());
+        if (content.props.vidProps.nWidth != 1280) return;
+        corner = content.video[1];
+        ++wide;
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.file->FilePlayPause(0);
+    list.record.WaitForFrames(3);
+    Z_VID_PROPS format{};
+    format.eVideoFormat = eZVF_HD720_50p;
+    ASSERT_EQ(list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format), S_OK);
+    while (wide < 5) std::this_thread::yield();
+    EXPECT_EQ(corner, 16);
+    list.Close();
+}
