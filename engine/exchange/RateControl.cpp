@@ -34,7 +34,8 @@ HRESULT RateControl::RateControlWait(IUnknown* frame, int32_t mode) {
         WaitForClock(frame, isForReceiver ? Clock : mode);
         ShowPacing(forced ? "clock_force" : "clock");
     }
-    return S_OK;
+    // It may have gone off air meanwhile: then this frame is for its next turn.
+    return mode == Direct && !AwaitReceiver() ? E_ABORT : S_OK;
 }
 
 bool RateControl::AwaitReceiver() {

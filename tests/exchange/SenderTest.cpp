@@ -97,6 +97,28 @@ TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
     EXPECT_EQ(put.get(), E_ABORT);
 }
 
+// It is interrupted while the next frame waits for its time.
+TEST_F(SenderTest, InDirectModeItSendsNothingToAPlayerThatHasGoneOffAir) {
+    sender->tree.Set("rate_control", 2);
+    int64_t player = 0;
+    ComPtr<IZFrame> frame;
+    auto get = [&](int64_t maxWait) { return sender->SourceFrameGetEx(&player, maxWait, frame.Put(), kFollowsPace); };
+    sender->SenderOpen_I();
+    EXPECT_EQ(get(0), Z_E_TIMEOUT);
+    EXPECT_EQ(sender->Put(0, eZFF_Break), S_OK);
+    EXPECT_EQ(get(0), S_OK);
+    EXPECT_EQ(get(1), Z_E_TIMEOUT);    // it is on air
+    auto put = std::async(std::launch::async, [&] { return sender->Put(1); });
+    std::this_thread::sleep_for(ToDuration(kFrame / 4));
+    for (int i = 0; i < 20; ++i) {
+        ASSERT_EQ(get(0), Z_E_TIMEOUT) << i;
+        std::this_thread::sleep_for(ToDuration(kFrame / 8));
+    }
+    EXPECT_EQ(get(60 * kSecond), S_OK);
+    EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, kFrame);
+    EXPECT_EQ(put.get(), S_OK);
+}
+
 // It is cued to another place before the turn of the list that plays it.
 TEST_F(SenderTest, InDirectModeItWaitsAgainWithWhatFollowsAFlush) {
     sender->tree.Set("rate_control", 2);
