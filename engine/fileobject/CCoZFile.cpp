@@ -342,6 +342,9 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
     // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
     if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
     OpenOutput(peer, NameFromTarget(TargetPath()));
+    // Until its first turn an item has nothing to send, as between two others.
+    if (GetInternalReceiver() > 0) ProgrammeSetOver_I(true);
+    if (HasReceiver()) ProgrammeSetOver_I(false);
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
     WatchFiles();

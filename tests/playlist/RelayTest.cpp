@@ -411,6 +411,28 @@ TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
     EXPECT_TRUE(list.Runs().ends_with(" 200-204"));
 }
 
+// Its list has opened it already.
+TEST(PlaylistRelay, PassesOverAFilmThatItsListHasYetToPlay) {
+    TestList cam;
+    cam.Set("rate_control", "3");
+    cam.Add(LongFilm());
+    const ComPtr<IZItem> film = cam.Add(LongFilm());
+    Offer(film, "film to come");
+    ASSERT_EQ(cam.Start(), S_OK);
+    while (!FindByName("film to come")) std::this_thread::yield();
+    for (const std::string how : {"", " rate_control=1"}) {
+        SCOPED_TRACE(how);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm(), Pictures(200, 204));
+        list.Add("nr://film to come", "read_url.max_wait=3600000" + how);
+        list.Add(LongFilm(), Pictures(210, 214));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_TRUE(list.Runs().ends_with("200-204 210-214")) << list.Runs();
+    }
+}
+
 // Its list sends its own last picture meanwhile.
 TEST(PlaylistRelay, StaysWithAFilmWhoseListPauses) {
     for (const bool isNested : {false, true}) {
