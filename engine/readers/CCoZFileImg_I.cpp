@@ -77,9 +77,12 @@ HRESULT CCoZFileImg_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     return hr;
 }
 
-HRESULT CCoZFileImg_I::OnPropsSet(std::string_view path, std::string_view) {
-    if (NamesOption(path, target_options::kOwnStillDuration)) source_.SetDuration(ReadOrder(FileTarget()).duration);
-    return S_OK;
+HRESULT CCoZFileImg_I::PropsSet(const char16_t* name, const char16_t*) {
+    return ComCall([&] {
+        if (NamesOption(ToUtf8(name), target_options::kOwnStillDuration))
+            source_.SetDuration(ReadOrder(FileTarget()).duration);
+        return S_OK;
+    });
 }
 
 // ---- Formats ----

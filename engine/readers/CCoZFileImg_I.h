@@ -30,12 +30,14 @@ public:
     HRESULT PackerClose_I() override;
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
 
+    // The file object has stored it for this target. At its root it would count for the next one too.
+    HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
     void FinalRelease() override { PackerClose_I(); }
-    HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     CImageSrc::Order ReadOrder(const std::string& target);

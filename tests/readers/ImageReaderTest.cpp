@@ -172,6 +172,17 @@ TEST(ImageReader, PlaysItsDurationOnce) {
     EXPECT_TRUE(frames[50].IsBreak());
 }
 
+// The reader of the object's next target looks at the same root.
+TEST(ImageReader, AnotherDurationIsForThisPictureOnly) {
+    ImageReader reader("red", "duration=60");
+    reader.owner.Set("file::duration", 2);
+    EXPECT_EQ(reader.packer.As<IZProps>()->PropsSet(u"duration", u"2"), S_OK);
+    double duration = 0;
+    reader.file->FileInOutGet(nullptr, nullptr, &duration);
+    EXPECT_EQ(duration, 2);
+    EXPECT_EQ(reader.owner.Get("duration", "none"), "none");
+}
+
 TEST(ImageReader, TurnsRoundOnItsLastFrame) {
     const Z_AV_PROPS wanted = Wanted(eZVF_HD1080_25p);
     ImageReader reader("red", "duration=1", &wanted);
