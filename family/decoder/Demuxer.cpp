@@ -243,6 +243,7 @@ HRESULT Demuxer::TryToConnect() {
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
+    repeatsSegments_ = isNetwork_ && format == "dash";
     clock_.Open({.streams = info->streams.size(),
                  // The sender of a feed may begin again while the connection lasts.
                  .mayJump = isNetwork_ || (input->iformat->flags & AVFMT_TS_DISCONT),
@@ -566,12 +567,12 @@ int64_t Demuxer::ResumeByte() const {
 
 bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
     Progress& line = progress_[streamIndex];
-    if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime;
+    if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime && !repeatsSegments_;
     if (line.known != kNoTime && packet.dts <= line.known) {
         const AVRational base = input_->streams[packet.stream_index]->time_base;
         if (!clock_.MayJump() || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
-    line.known = kNoTime;
+    line.known = repeatsSegments_ ? packet.dts : kNoTime;
     line.read = packet.dts;
     if (packet.pos >= 0) line.readAt = packet.pos;
     return false;

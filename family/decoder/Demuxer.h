@@ -209,6 +209,7 @@ private:
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false}, isOverdue_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
+    bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
     std::atomic<int64_t> buffered_{0}, readTo_{kNoTime};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <filesystem>
 #include <functional>
 #include <latch>
 #include <optional>
@@ -957,6 +958,35 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 150);
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
+}
+
+// Its list names the last four segments.
+TEST(Stream, EachPictureOfALiveDashStreamComesOnce) {
+    const std::string film =
+        MakeClip({.name = "dash.mp4", .frames = 200, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::filesystem::path folder = MakeFile("dash", "") + ".parts";
+    std::filesystem::create_directory(folder);
+    std::thread encoder([&] {
+        std::system(("ffmpeg -y -v error -nostdin -re -i " + film + " -c copy -f dash -seg_duration 1 -window_size 4 " +
+                     "-media_seg_name '$RepresentationID$-$Number$' " + (folder / "list.mpd").native())
+                        .c_str());
+    });
+    while (!std::filesystem::exists(folder / "0-4")) std::this_thread::yield();
+    Server server("", true, [&](const std::string& request) {
+        const size_t from = std::min<size_t>(5, request.size());    // it may have hung up
+        const std::string body = ReadWholeFile(folder / request.substr(from, request.find(' ', from) - from));
+        return (body.empty() ? "HTTP/1.1 404 Gone" : "HTTP/1.1 200 OK") +
+               ("\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+    });
+    Player player(server.Url("http") + "/list.mpd", "network.buffer_min=0.1");
+    EXPECT_EQ(player.opened, S_OK);
+    player.Start();
+    player.receiver->WaitFor(125);
+    const std::vector<Taken> frames = player.receiver->Frames();
+    for (size_t i = 1; i < frames.size(); ++i) EXPECT_GE(frames[i].number, frames[i - 1].number) << i;
+    EXPECT_GT(frames.back().number, 110);
+    encoder.join();
+    std::filesystem::remove_all(folder);
 }
 
 // A pause of the player must not fill the memory, and what comes after it is new.
