@@ -188,7 +188,7 @@ private:
     struct Preparation;
     std::shared_ptr<Preparation> PrepareWaiting();
     void PrepareAhead();
-    void CallAgainLater(const ComPtr<IZPacker_I>& lost);
+    void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);

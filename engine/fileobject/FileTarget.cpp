@@ -749,13 +749,15 @@ void CCoZFile::PrepareAhead() {
     if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
 }
 
-// A stream whose sender has hung up while it waits. If that doesn't answer, it is tried once more at its turn.
-void CCoZFile::CallAgainLater(const ComPtr<IZPacker_I>& lost) {
+// What waits has lost its server, or its sender has hung up. If that doesn't answer, it is tried once more at its turn.
+void CCoZFile::OpenAgainLater(const ComPtr<IZPacker_I>& lost) {
     QueueWork([this, self = ComPtr<IUnknown>(Identity()), lost] {
-        Turn turn(*this, "CallAgain");
+        Turn turn(*this, "OpenAgain");
         if (!turn || !IsPlaying() || readers_.Other() != lost) return;
-        const auto left = readers_.EmptyOther();
-        CloseLater({left.begin(), left.end()});
+        if (!WatchDog::IsBroken(lost)) {    // else the opening asks it where it goes on
+            const auto left = readers_.EmptyOther();
+            CloseLater({left.begin(), left.end()});
+        }
         PrepareAhead();
     });
 }

@@ -70,15 +70,17 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         const bool hasNews = SignalOf(current) != signal_;
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
-        if (IsBroken(other)) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass, in good time
-        const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
-        const bool hasHungUp = waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
+        const bool isOtherBroken = IsBroken(other), hasTarget = file_.programme_.HasNext();
+        if (isOtherBroken && !hasTarget) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass
+        const StreamSignal waiting = SignalOf(other);    // of what is interrupted, or queued
+        const bool isOtherLost =
+            (isOtherBroken && hasTarget) || waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
         const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextFilmTry_;
-        if (!(isBroken || isStuck || hasNews || hasHungUp || isLacking) || !file_.AddRefIfAlive()) continue;
+        if (!(isBroken || isStuck || hasNews || isOtherLost || isLacking) || !file_.AddRefIfAlive()) continue;
         alive = ComPtr<CCoZFile>::Attach(&file_);
         ComCall([&] {    // without memory, again at the next check
             if (hasNews) TellSignal(current);
-            if (hasHungUp) file_.CallAgainLater(other);
+            if (isOtherLost) file_.OpenAgainLater(other);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
             if (isLacking) TryFilmAgain();

@@ -366,6 +366,29 @@ TEST(WatchDog, AnInterruptedFilmGoesOnBehindItsLastPicture) {
     EXPECT_EQ(Numbers(player.record), want);
 }
 
+TEST(WatchDog, WhatWaitsBehindATargetIsMendedBeforeItsTurn) {
+    const std::string film = MakeClip({}), other = MakeClip({.frames = 50});
+    for (const char* change : {"next", "break"}) {
+        TestFile player;
+        player.Load(film);
+        At(player, 30, [&] { player.Load(other, std::string("in=1.4 change_type=") + change); });
+        At(player, 40, [&] {
+            const pid_t killed = KillServer(player.object.Get(), "object::zserver_pid.loop");
+            WaitUntil([&] {
+                const pid_t server = ServerOf(player.object.Get(), "object::zserver_pid.loop");
+                return server != 0 && server != killed;
+            });
+        });
+        player.Play();
+        player.record.WaitForEvent("EOF stop");
+        const bool isBreak = change == std::string("break");
+        std::vector<int> want = Count(0, isBreak ? 30 : 99);
+        for (int number : Count(35, 49)) want.push_back(number);
+        for (int number : isBreak ? Count(31, 99) : std::vector<int>()) want.push_back(number);
+        EXPECT_EQ(Numbers(player.record), want) << change;
+    }
+}
+
 TEST(WatchDog, WithoutItTheFilmEndsWhereItsServerDied) {
     TestFile player;
     player.Set("object::watch_dog.check_time", "0");
