@@ -16,7 +16,6 @@ namespace {
 using namespace server_options;
 
 constexpr double kSecondTry = 1.0;                     // seconds further, after an opening that the file refused
-constexpr double kReportedStep = 0.1;                  // seconds
 constexpr std::chrono::milliseconds kTryAgain{500};    // while the disk gives nothing
 constexpr std::chrono::seconds kTryFilmAgain{1};       // while red stands in for it
 constexpr int kMostRefusals = 2;
@@ -275,7 +274,7 @@ void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, d
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);
-    file_.ChangeReader(NextRequest::Restart, place + kReportedStep, nullptr, successor);
+    file_.ChangeReader(NextRequest::Restart, file_.position_ + jump, nullptr, successor);
     // Clients steer without a turn, and until now that went to the broken one.
     if (file_.rate_ != rate) file_.PassRate();
     if (const std::optional<double> now = PendingPosition(broken); now && now != pending)

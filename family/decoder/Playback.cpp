@@ -366,6 +366,7 @@ bool Playback::Play(bool play) {
     {
         Hold hold(lock_);
         const bool changes = play != std::exchange(playing_, play);
+        hasBegun_ |= play;
         if (play) ++events_;
         if (play) ReadAgain();
         wake_.notify_all();
@@ -393,8 +394,7 @@ bool Playback::CanDeliver() { return playing_ && !positioning_ && isBuffered_ &&
 // A live stream without a receiver, or stopped where another target interrupts it, or behind the end of its range, or
 // behind a picture that a pause holds.
 bool Playback::RunsUnseen() {
-    const bool hasBegun = playing_ || place_.isShown;
-    return hasBegun && (isHeld_ || !playing_ || !hasReceiver_ || Rests()) && source_->IsNetwork();
+    return hasBegun_ && (isHeld_ || !playing_ || !hasReceiver_ || Rests()) && source_->IsNetwork();
 }
 
 // Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind

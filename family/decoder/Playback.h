@@ -138,6 +138,7 @@ private:
 
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
+    bool hasBegun_ GUARDED_BY(lock_) = false;     // it has been playing, also without a receiver
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
     bool isHeld_ GUARDED_BY(lock_) = false;       // the same frame, by a pause
     LivePace pace_ GUARDED_BY(lock_);

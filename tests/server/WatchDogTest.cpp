@@ -119,33 +119,41 @@ TEST(WatchDog, MendsAPausedFilmWhichStaysPausedAndTakesPositionsMeanwhile) {
     EXPECT_EQ(Shown(player.record).size(), 26);
 }
 
+// News that it gets then still come before its film.
 TEST(WatchDog, TheNextItemIsMendedBeforeItsTurn) {
-    TestList list;
-    list.Set("loop", "false");
-    list.Add(MakeClip({}));
-    ComPtr<IZItem> second = list.Add(MakeClip({.frames = 50}), "in=0.4");
-    Record heard;
-    second.As<IZObject>()->ObjectCallbackSet(ComPtr<Listener>::Attach(new Listener(heard)).Get(), 0);
-    std::latch isMended{1};
-    list.listener->onFrame = [&](const Record::Entry& frame) {
-        if (frame.number == 60) isMended.wait();
-    };
-    list.Start();
-    WaitUntil([&] { return ServerOf(list.object.Get(), "object::zserver_pid.next") != 0; });
-    ComPtr<IZFrame> first;
-    second.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000");
-    KillServer(list.object.Get(), "object::zserver_pid.next");
-    heard.WaitForEvent("watch-dog update");
-    WaitUntil([&] { return ServerOf(second.Get()) != 0; });
-    isMended.count_down();
-    list.record.WaitUntil([](auto& entries) {
-        return std::any_of(entries.begin(), entries.end(), [](auto& entry) { return entry.event.starts_with("EOL"); });
-    });
-    std::vector<int> want = Count(0, 99), shown = Numbers(list.record);
-    for (int number : Count(10, 49)) want.push_back(number);
-    shown.resize(want.size());
-    EXPECT_THAT(shown, ElementsAreArray(want));
-    EXPECT_THAT(WatchDogEvents(list.record), testing::IsEmpty());
+    for (const bool hasNews : {false, true}) {
+        TestList list;
+        list.Set("loop", "false");
+        list.Add(MakeClip({}));
+        ComPtr<IZItem> second = list.Add(MakeClip({.frames = 50}), "in=0.4");
+        Record heard;
+        second.As<IZObject>()->ObjectCallbackSet(ComPtr<Listener>::Attach(new Listener(heard)).Get(), 0);
+        std::latch isMended{1};
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 60) isMended.wait();
+        };
+        list.Start();
+        WaitUntil([&] { return ServerOf(list.object.Get(), "object::zserver_pid.next") != 0; });
+        ComPtr<IZFrame> first;
+        second.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000");
+        KillServer(list.object.Get(), "object::zserver_pid.next");
+        heard.WaitForEvent("watch-dog update");
+        WaitUntil([&] { return ServerOf(second.Get()) != 0; });
+        if (hasNews) {
+            EXPECT_EQ(second.As<IZFile>()->FileNameSet(BStr(MakeClip({})), u"change_type=break in=3.6"), S_OK);
+        }
+        isMended.count_down();
+        list.record.WaitUntil([](auto& entries) {
+            return std::any_of(entries.begin(), entries.end(),
+                               [](auto& entry) { return entry.event.starts_with("EOL"); });
+        });
+        std::vector<int> want = Count(0, 99), shown = Numbers(list.record);
+        for (int number : hasNews ? Count(90, 99) : std::vector<int>()) want.push_back(number);
+        for (int number : Count(10, 49)) want.push_back(number);
+        shown.resize(want.size());
+        EXPECT_THAT(shown, ElementsAreArray(want));
+        EXPECT_THAT(WatchDogEvents(list.record), testing::IsEmpty());
+    }
 }
 
 TEST(WatchDog, AFilmThatWaitsForItsTurnLosesNothingToRepeatedDeaths) {
