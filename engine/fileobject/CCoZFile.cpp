@@ -312,12 +312,16 @@ HRESULT CCoZFile::OpenPresent() {
         while (comingTargets_ > 0 && !MustNotWait()) SleepMillisecond();
         Changing change(*this, "OpenPresent");
         if (!change) return Z_E_LOCK_GIVEN_UP;
-        if (readers_.Current()) return S_FALSE;
+        const ComPtr<IZPacker_I> present = readers_.Current();
+        if (present && (IsPlaying() || !HasLostReader(present))) return S_FALSE;
         if (openings != openings_ && FAILED(opened_)) return opened_;
         if (TargetPath().empty()) return FILE_E_WRONG_STATE;
         ShowStub(ReadStub(ReadOption(Tree(), target_options::kImageStub, "file"), kStubWait));
         if (GetState() < eZS_Stopped) readers_.StartIndex();
-        const HRESULT hr = readers_.Open(readers_.CurrentIndex(), {});
+        double place = -1;
+        if (!IsStreamTarget()) ReadNextPosition(present.Get(), &place);
+        const HRESULT hr =
+            readers_.Open(readers_.CurrentIndex(), {.present = FileReaders::Present::IsReplaced, .position = place});
         if (hr == E_ABORT && comingTargets_ > 0) continue;
         opened_ = hr;
         ++openings_;

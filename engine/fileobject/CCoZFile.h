@@ -218,6 +218,7 @@ private:
     bool IsPlaying() { return GetState() > eZS_Stopped; }
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     ePlayPhase Phase();
+    bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
     // It does so for the item's own film only: what interrupts that counts its time here.
     bool IsTimedByList() {

@@ -53,7 +53,7 @@ ePlayPhase CCoZFile::Phase() {
     const bool makesRoom = !reader && (closingReaders_ > 0 || replacing_ > 0 || readers_.Incoming());
     if (!reader || state < eZS_Stopped)
         return readers_.IsOpening() || makesRoom ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
-    if (state == eZS_Stopped) return ePP_Stopped;
+    if (state == eZS_Stopped) return HasLostReader(reader) ? ePP_Opening : ePP_Stopped;
     if (endedIn_ == stretch_) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.
     if (WatchDog::IsBroken(reader)) return ePP_Opening;
@@ -61,6 +61,11 @@ ePlayPhase CCoZFile::Phase() {
     const auto player = FilmPlayer();
     const bool isSeen = IsOnAir() && (!player || player->FilmIsSeen_I());
     return WatchDog::IsLost(reader, isSeen) ? ePP_Opening : ePP_Running;
+}
+
+// While nothing plays. Its server has died, or what is left of a feed is old: a start opens another one.
+bool CCoZFile::HasLostReader(const ComPtr<IZPacker_I>& reader) {
+    return WatchDog::IsBroken(reader) || (IsStreamTarget() && !IsOnAir() && WatchDog::IsLost(reader, false));
 }
 
 bool CCoZFile::CanStand(IUnknown* source) { return WatchDog::IsWhole(source); }
@@ -126,8 +131,9 @@ bool CCoZFile::ChangePlaying(double seconds) {
 HRESULT CCoZFile::StartPlaying(double seconds) {
     if (GetState() < eZS_Stopped)
         if (HRESULT hr = ObjectStart(nullptr); FAILED(hr)) return hr;
-    // The last target didn't open, or was closed by force.
-    if (HRESULT hr = readers_.Current() ? S_OK : OpenPresent(); FAILED(hr)) return hr;
+    // The last target didn't open or was closed by force, or it has lost its reader since.
+    const ComPtr<IZPacker_I> present = readers_.Current();
+    if (HRESULT hr = present && !HasLostReader(present) ? S_OK : OpenPresent(); FAILED(hr)) return hr;
     Turn turn(*this, "FilePlayStart_I");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (GetState() < eZS_Stopped) return E_ABORT;    // closed again meanwhile

@@ -639,8 +639,10 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
         auto isOver = [&] { return list_.owner.Output().IsStopping(); };
         return nested->starter.OpenAgain(first, isOver) ? S_OK : E_FAIL;
     }
-    eZState state = eZS_Closed;    // what comes from a network has ended; what was stopped goes on
-    if (IsRemote(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state > eZS_Stopped) item->CloseItem();
+    // What comes from a network has ended, or has lost its sender while it stood. What was only stopped goes on.
+    eZState state = eZS_Closed;
+    if (IsRemote(item)) item->ObjectStateGet(&state);
+    if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) item->CloseItem();
     if (from == From::Start && waits) from = From::WhereItIs;
     StampFilm(item);
     const HRESULT hr = TryStart(item, from, position);
@@ -848,6 +850,8 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         wait();
     }
     if (!isWanted()) return false;
+    // A close that was put off is that of an earlier opening.
+    ++record->delays;
     list_.Later(kStaysOpen, [this, item] {    // the call may go another way
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
     });
@@ -1065,7 +1069,8 @@ bool ItemStarter::OpenFirst() {
     list_.position.LearnLengthsToMarks();
     const uint64_t stops = list_.play.Stops();
     const auto turn = ItemOpening::Clock::now();
-    for (int32_t left = CountItems(); left > 0 && !HasOpenFirst(); --left) {
+    int32_t left = CountItems();
+    do {    // once also where a film is open: it stands in for a feed that may just have hung up
         const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
         for (const Item& item : candidates) OpenOnPool(item, requests_);
         // A film is always there before the feed that it stands in for.
@@ -1074,7 +1079,7 @@ bool ItemStarter::OpenFirst() {
             return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, turn));
         };
         while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops()) SleepMillisecond();
-    }
+    } while (--left > 0 && !HasOpenFirst());
     return HasOpenFirst();
 }
 

@@ -485,36 +485,49 @@ int64_t CountShownBehind(const char* item, const stream_server::Server& sender, 
 
 // Though what it had sent would last until behind that.
 TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
-    enum Place { BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak, TwoListsDeepUnderABreak };
-    for (const Place place : {BeforeItsTurn, UnderABreak, UnderNews, InAListUnderABreak, TwoListsDeepUnderABreak}) {
+    enum Place {
+        BeforeTheStart,
+        BeforeItsTurn,
+        UnderABreak,
+        UnderNews,
+        InAListBeforeTheStart,
+        InAListUnderABreak,
+        TwoListsDeepUnderABreak
+    };
+    for (const Place place : {BeforeTheStart, BeforeItsTurn, UnderABreak, UnderNews, InAListBeforeTheStart,
+                              InAListUnderABreak, TwoListsDeepUnderABreak}) {
         SCOPED_TRACE(place);
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "first.ts", .frames = 75, .firstNumber = 300})));
         sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "second.ts", .frames = 250, .firstNumber = 600}));
         sender.seconds = 3;
         OnePass list;
-        list.Set("object::file.check_at_add", "false");
+        const bool isFirst = place == BeforeTheStart || place == InAListBeforeTheStart;
+        list.Set("object::file.check_at_add", isFirst ? "true" : "false");
         list.Set("rate_control", "1");
-        const bool isNested = place >= InAListUnderABreak;
+        const bool isNested = place >= InAListBeforeTheStart;
         const std::string film = Pictures(0, 39), range = "duration=2 network.buffer_min=2";
         if (place == BeforeItsTurn) list.Add(LongFilm(), film);
         const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(sender.Url(), range);
         ComPtr<IZItem> around = feed;
         if (place == TwoListsDeepUnderABreak)
             feed.As<IZPlaylist>()->PlaylistAdd(nullptr, u"", u"playlist", nullptr, around.Put());
-        if (isNested) around.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
-        if (isNested) around.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), BStr(range));
+        if (isNested && !isFirst) around.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        ComPtr<IZItem> sent = feed;
+        if (isNested)
+            around.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(sender.Url()), BStr(range), nullptr, sent.Put());
         list.Add(LongFilm(), Pictures(100, 104));
-        if (place == UnderABreak || isNested)
+        if (place == UnderABreak || (isNested && !isFirst))
             feed.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(film), nullptr);
         AtPicture(list, 9, [&] { sender.hasHungUp.wait(false); });
+        while (isFirst && CCoZItem::Of(sent.Get())->Phase() != ePP_Opening) std::this_thread::yield();
         ASSERT_EQ(list.Start(), S_OK);
         if (place == UnderNews) {
             list.record.WaitForFrames(5);
             EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + film)), S_OK);
         }
         list.record.WaitForEvent("EOL");
-        const std::string before = place == BeforeItsTurn ? "" : "3[0-9]+-3[0-9]+ ";
-        EXPECT_THAT(list.Runs(), testing::MatchesRegex(before + "0-39 6[0-9]+-6[0-9]+ 100-104"));
+        const std::string before = place == BeforeItsTurn ? "0-39 " : isFirst ? "" : "3[0-9]+-3[0-9]+ 0-39 ";
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(before + "6[0-9]+-6[0-9]+ 100-104"));
         const auto frames = list.record.Frames();
         EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 50, 1)
             << list.Runs();

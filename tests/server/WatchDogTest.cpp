@@ -397,6 +397,27 @@ TEST(WatchDog, WhatWaitsBehindATargetIsMendedBeforeItsTurn) {
     }
 }
 
+// Before its first start, or where a stop has left it: the buffer's rest would stand on air until the next server is
+// there.
+TEST(WatchDog, AFilmWhoseServerDiesWhileItStandsIsOpenedAnewByItsStart) {
+    for (const bool hasPlayed : {false, true}) {
+        TestFile player;
+        player.Load(MakeClip({}));
+        ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+        if (hasPlayed) {
+            At(player, 30, [&] { player.file->FilePlayStop(0); });
+            player.Play();
+            player.record.WaitForEvent("stop 0.000");
+        }
+        KillServer(player.object.Get());
+        WaitUntil([&] { return player.Phase() == ePP_Opening; });
+        player.Play();
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_EQ(Shown(player.record), Count(0, 99));
+        EXPECT_THAT(WatchDogEvents(player.record), testing::IsEmpty());
+    }
+}
+
 TEST(WatchDog, WithoutItTheFilmEndsWhereItsServerDied) {
     TestFile player;
     player.Set("object::watch_dog.check_time", "0");
