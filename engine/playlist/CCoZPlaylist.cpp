@@ -241,6 +241,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
 }
 
 void CCoZPlaylist::ObjectCloseBody() {
+    list_.titles.Leave();    // first: their generator goes with the plug-ins
     CloseOutput();
     list_.editor.PlaylistClose(GetInternalReceiver() != 0);
     list_.conductor.Forget();

@@ -189,6 +189,14 @@ TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
     Await(other, "Set(a, text, x, 0)");
 }
 
+TEST_F(TitledList, GoWhenTheListIsClosed) {
+    Title(Add("red", "out=60"), "a", "x");
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForFrames(2);
+    Close();
+    EXPECT_EQ(engine->Take().back(), "Hide(a, 0, 0)");
+}
+
 TEST_F(TitledList, AreSetLikeOptions) {
     Set("loop", "false");
     Set("object::CG.File-Time", "false");
