@@ -639,7 +639,7 @@ HRESULT CCoZPlaylist::FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListE
 CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TIME* time) {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
-    if (list_.titles.MustFollowNews()) return ListEnd::BreakFirst;
+    if (list_.titles.MustFollow(playing, *time)) return ListEnd::BreakFirst;
     // The item was interrupted before that break, and goes on only now.
     if (playing == owner && !owner->IsInterrupted() && list_.breaks.IsDueBefore(owner, *time))
         return ListEnd::BreakFirst;
@@ -819,9 +819,9 @@ HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
 }
 
 void CCoZPlaylist::StartDueBreaks(IUnknown* source) {
-    if (list_.titles.MustFollowNews()) {
+    if (list_.titles.MustFollow()) {
         list_.conductor.Tell(Conductor::Fact::News, source, [this] {
-            list_.titles.FollowNews();
+            list_.titles.Follow();
             return S_OK;
         });
         return;
@@ -836,6 +836,7 @@ void CCoZPlaylist::ResumeAfterPause_I() {
     list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, [this] {
         ApiHold api(list_.locks, "ResumeAfterPause_I");    // or the next item's first frame might still find the pause
         FinishPause(list_.play.PlayPendingNext() == PLAYLIST_E_END ? eZS_Stopped : eZS_Running);
+        list_.titles.FollowPause();
         return S_OK;
     });
 }

@@ -28,6 +28,7 @@ constexpr std::string_view kItem = "cg-item", kBlock = "cg-block", kComposition 
 constexpr std::chrono::milliseconds kPictureLook{200};
 constexpr int32_t kBlockContent = -1;      // as a kind: of an element that belongs to a block
 constexpr double kJustBefore = -0.0001;    // as a show time: until the end
+constexpr double kTolerance = 0.2;         // on screen
 
 std::optional<std::string> Attribute(const XMLNodePtr& node, std::string_view name) {
     std::string text;
@@ -210,8 +211,17 @@ private:
         return times;
     }
 
+    // By what the generator was told.
     bool IsOn(const CgTold& title) const {
-        return Showing(title.in, title.show, title.ramp).From(scene_.position, scene_.rate).in == 0;
+        const double counted = scene_.counted.value_or(scene_.position);
+        return Showing(title.in, title.show, title.ramp).From(counted, title.rate).in == 0;
+    }
+
+    // It comes and goes as it was told to, or is on and stays.
+    bool Holds(const std::optional<CgTold>& was, const CgTold& title, const Showing& times) const {
+        if (was != title) return false;
+        return IsCgInTime(scene_.position, scene_.counted.value_or(scene_.position), scene_.rate) ||
+               (title.show == 0 && times.in == 0 && IsOn(title));
     }
 
     void CgItemApply(const std::string& name, const XMLNodePtr& element, const XMLNodePtr& content) {
@@ -238,9 +248,9 @@ private:
         const std::optional<CgTold> was = TellTimes(&title, planned);
         int32_t mode = PropsGetIntByName(element, kCgShow, title.content ? 1 : -1);    // -1: stays as it is
         const bool isTimed = mode > 0 || (mode < 0 && title.content);
-        if (was == title || (was && !isTimed && was->content == title.content)) return;
-
         const Showing times = planned.From(scene_.position, scene_.rate);
+        if (Holds(was, title, times) || (was && !isTimed && was->content == title.content)) return;
+
         const BStr name(title.name);
         const bool staysOn = was && isTimed && times.in == 0 && IsOn(*was);
         if (staysOn && was->content != title.content)
@@ -308,9 +318,9 @@ private:
         const bool beginsAnew = GetNodeAttribute(element, kAfterBreaks, GetNodeAttribute(element, kCgTimeIn, 0.0) == 0);
         const Showing planned = FindTimes(element, title.ramp != 0 ? kJustBefore : 0, beginsAnew);
         const std::optional<CgTold> was = TellTimes(&title, planned);
-        if (was == title) return;
-
         const Showing times = planned.From(scene_.position, scene_.rate);
+        if (Holds(was, title, times)) return;
+
         const BStr name(title.name), values(title.values);
         const bool staysOn = was && times.in == 0 && IsOn(*was);
         if (staysOn && IsHidden(name, *was)) return;
@@ -333,6 +343,10 @@ private:
 };
 
 }    // namespace
+
+bool IsCgInTime(double position, double counted, double rate) {
+    return std::abs(position - counted) < kTolerance * std::max(std::abs(rate), 1.0);
+}
 
 HRESULT CgApplyItemProps(ICgEngine& engine, const CgScene& scene, std::vector<CgTold>* told) {
     if (!scene.titles) return S_FALSE;

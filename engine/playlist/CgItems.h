@@ -36,11 +36,15 @@ struct CgScene {
     bool isEntering = true;
     double position = 0, duration = 0;    // seconds from the in point; no duration: it isn't known
     std::optional<double> entered{};      // where playback has entered, if that was before
+    std::optional<double> counted{};      // where what was told before stands by now, if not at the position
     double rate = 1;
     std::string basePath;    // pictures lie relative to this file
     bool sendsFileTime = true;
     bool isPast = false;    // it was over before it could be told: only what stays on behind its end counts
 };
+
+// A generator counts by the clock, but a film may stand or begin anew. What is off by too much is told again.
+bool IsCgInTime(double position, double counted, double rate);
 
 // Entering fills the elements and times them, leaving takes them off. It calls the engine on this thread. `told`: of
 // this item, since it was entered; it is brought up to date. S_FALSE: the item has no titles.

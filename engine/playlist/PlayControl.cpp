@@ -212,6 +212,7 @@ void PlayControl::SetRunState(double pauseSeconds) {
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
+    list_.titles.FollowPause();    // at once: theirs may be over before the next review
 }
 
 double PlayControl::PauseLeft() const {

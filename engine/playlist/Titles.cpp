@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 #include <utility>
 
 #include "fileobject/CgCommand.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "framework/PluginList.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -23,26 +26,32 @@ bool Repeats(const Item& item) {
     return SUCCEEDED(PropsGetAny(item->Identity(), "loop", &loop)) && ParseBoolText(loop);
 }
 
+double InItem(int64_t place, int64_t in) { return ToSeconds(std::max<int64_t>(place - in, 0)); }
+
 }    // namespace
 
 void Titles::Enter(const Item& item, int64_t position) {
     Leave();
     if (!list_.IsPlaying()) return;
     shown_ = item;
-    entered_ = position;
+    entered_ = place_ = position;
     isCovered_ = item->IsInterrupted();
     isOn_ = static_cast<bool>(TitlesOf(item));
     if (!isCovered_) CgItemsUpdate(true, position);
 }
 
 void Titles::Leave() {
-    isOn_ = false;
+    isOn_ = hasJumped_ = stands_ = false;
     if (shown_ && !isCovered_) CgItemsUpdate(false, 0);
     {
         Hold hold(lock_);
         basis_.engine = nullptr;    // none has been told anything of the next item
     }
     if (const Item item = std::exchange(shown_, nullptr)) list_.locks.ReleaseLater(item->Identity());
+}
+
+void Titles::FollowPause() {
+    if (isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position());
 }
 
 void Titles::Review() {
@@ -52,24 +61,56 @@ void Titles::Review() {
         ListHold entries(list_.locks, LockMode::Read, "Titles");
         const Item playing = entries ? list_.GetPlayingItem() : Item();
         if (!playing) return;
+        const bool isInTime = IsInTime(playing);
+        const int64_t position = playing->Position();
+        const bool hasMoved = seen_.exchange(position) != position;
+        if (hasMoved || !isInTime) stands_ = !hasMoved;
         const Basis now = FindBasis(playing, engine);
         Hold hold(lock_);
-        if (now == basis_ && !told_->isOutdated) return;
+        if (now == basis_ && isInTime && !told_->isOutdated) return;
     }
     ApiHold api(list_.locks, "Titles");
     if (api && isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position());
 }
 
-bool Titles::MustFollowNews() const {
-    const Item playing = isOn_ ? list_.GetPlayingItem() : Item();
-    return playing && playing->IsInterrupted() != isCovered_;
+// A list that runs as fast as it can leaves the clock behind.
+bool Titles::IsClocked() const { return QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I(); }
+
+// The last picture of an item stands until the next one comes: its titles are over by then. What others send is timed
+// by the clock too.
+bool Titles::IsInTime(const Item& playing) {
+    const std::shared_ptr<Told> told = [&] {
+        Hold hold(lock_);
+        return told_;
+    }();
+    const double position = InItem(playing->Position(), playing->Range().in);
+    return !told->hasBegun || !IsClocked() || IsCgInTime(position, told->CountedTo(), list_.owner.PlaybackRate()) ||
+           playing->Phase() == ePP_Ended || playing->IsTimedOnAir();
 }
 
-void Titles::FollowNews() {
-    ApiHold api(list_.locks, "FollowNews");
-    if (!api || !MustFollowNews()) return;
+bool Titles::MustFollow(const Item& playing, const Z_TIME& frame) {
+    if (!isOn_) return false;
+    const int64_t before = place_.exchange(frame.rtStartTime);
+    const double rate = list_.owner.PlaybackRate();
+    const bool jumps =
+        StartsStretch(frame.eFFlags) && !IsCgInTime(ToSeconds(frame.rtStartTime), ToSeconds(before), rate);
+    if (jumps && !isCovered_ && !playing->IsTimedOnAir()) hasJumped_ = true;
+    return MustFollow();
+}
+
+bool Titles::MustFollow() const {
+    const Item playing = isOn_ ? list_.GetPlayingItem() : Item();
+    return playing && (hasJumped_ || playing->IsInterrupted() != isCovered_);
+}
+
+void Titles::Follow() {
+    ApiHold api(list_.locks, "Titles");
+    if (!api || !MustFollow()) return;
     const Item playing = list_.GetPlayingItem();
-    Enter(playing, playing->Position());
+    if (playing->IsInterrupted() != isCovered_) return Enter(playing, playing->Position());
+    hasJumped_ = false;
+    entered_ = place_;
+    CgItemsUpdate(true, entered_);
 }
 
 void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
@@ -91,7 +132,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         basis_ = basis;
     }
     if (!engine) return;
-    auto toSeconds = [&](int64_t place) { return ToSeconds(std::max<int64_t>(place - basis.in, 0)); };
+    auto toSeconds = [&](int64_t place) { return InItem(place, basis.in); };
     const bool isFirst = isEntering && !told->hasBegun;
     const CgScene scene{
         .titles = titles,
@@ -100,6 +141,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         .position = toSeconds(position),
         .duration = toSeconds(basis.out),
         .entered = toSeconds(entered_),
+        .counted = IsClocked() ? std::nullopt : std::optional(toSeconds(shown_->Position())),
         .rate = basis.rate,
         .basePath = GetNodeAttribute(titles, "path", list_.owner.ListName()),
         .sendsFileTime = isFirst && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
@@ -111,24 +153,34 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
 
 // A generator that hung is told what holds by then. The scene's times are counted from `since`: later the next review
 // makes another one.
-void Titles::Told::Tell(ICgEngine& engine, CgScene scene, std::chrono::steady_clock::time_point since) {
-    const bool isLate = std::chrono::steady_clock::now() - since > PluginList::longestTurn.load();
+void Titles::Told::Tell(ICgEngine& engine, CgScene scene, Clock::time_point since) {
+    const Clock::time_point now = Clock::now();
+    const bool isLate = now - since > PluginList::longestTurn.load();
     if (scene.isEntering && (isOver || isLate)) {
         isOutdated = true;
         return;
     }
+    if (hasBegun && !scene.counted) scene.counted = CountedTo();
     if (!hasBegun.exchange(true) && !scene.isEntering) {
         scene.isPast = scene.isEntering = true;
         CgApplyItemProps(engine, scene, &titles);
         scene.isEntering = false;
     }
     CgApplyItemProps(engine, scene, &titles);
+    Hold hold(lock);
+    if (!scene.counted || scene.rate != count.rate || !IsCgInTime(scene.position, *scene.counted, scene.rate))
+        count = {scene.position, scene.rate, now};
+}
+
+double Titles::Told::CountedTo() {
+    Hold hold(lock);
+    return count.position + std::chrono::duration<double>(Clock::now() - count.since).count() * count.rate;
 }
 
 Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine) const {
     const PlayRange::Values range = item->Range();
     const int64_t out = Repeats(item) ? range.in : range.out;    // then it never ends
-    const double rate = list_.owner.ListState() == eZS_Paused ? 0 : item->RateIn(list_.Rate());
+    const double rate = stands_ || NestedList::IsPaused(list_) ? 0 : item->RateIn(list_.Rate());
     return {engine.Get(), TitlesOf(Upcoming()), range.in, out, rate};
 }
 

@@ -24,23 +24,37 @@ public:
     // item before off, and shows none while the list is stopped.
     void Enter(const ItemList::Item& item, int64_t position);
     void Leave();
+    // The list pauses, or runs on.
+    void FollowPause();
 
     // ---- Outside a step ----
 
-    // From time to time: another item follows by now, this one ends at another time, or there is another generator.
+    // From time to time: another item follows by now, this one stands or ends at another time, or there is another
+    // generator.
     void Review();
-    // News cover what is on air as a break does. Before the first frame of them, and of what goes on behind them.
-    bool MustFollowNews() const;
-    void FollowNews();
+    // Before a frame of what is on air. News cover that as a break does, or have ended; or it has gone on by itself,
+    // with another film or its next pass.
+    bool MustFollow(const ItemList::Item& playing, const Z_TIME& frame);
+    bool MustFollow() const;    // the same frame
+    void Follow();
 
 private:
     // What a generator knows of one item or break. It may come to that late, and when the list has gone.
     struct Told {
-        void Tell(ICgEngine& engine, CgScene scene, std::chrono::steady_clock::time_point since);
+        using Clock = std::chrono::steady_clock;
+        struct Count {    // from this moment on, in seconds of the item
+            double position = 0, rate = 0;
+            Clock::time_point since{};
+        };
+
+        void Tell(ICgEngine& engine, CgScene scene, Clock::time_point since);
+        double CountedTo();    // by the clock
 
         std::atomic<bool> hasBegun{false}, isOver{false};
         std::atomic<bool> isOutdated{false};    // it wasn't told the latest: that came too late
         std::vector<CgTold> titles{};           // only for Tell
+        Lock lock;
+        Count count GUARDED_BY(lock);
     };
     struct Basis {    // what the times and the announcements come from
         const ICgEngine* engine = nullptr;
@@ -52,6 +66,8 @@ private:
     };
 
     void CgItemsUpdate(bool isEntering, int64_t position);
+    bool IsClocked() const;
+    bool IsInTime(const ItemList::Item& playing);
     Basis FindBasis(const ItemList::Item& item, const ComPtr<ICgEngine>& engine) const;
     ItemList::Item Upcoming() const;
 
@@ -59,6 +75,10 @@ private:
     ItemList::Item shown_;
     int64_t entered_ = 0;                                 // the position then
     std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles
+    std::atomic<int64_t> place_{0};                       // of the last frame that came
+    std::atomic<bool> hasJumped_{false};                  // to there, without a step
+    std::atomic<int64_t> seen_{0};                        // the film's position at the last review
+    std::atomic<bool> stands_{false};                     // it does, though the list runs
     Lock lock_;
     Basis basis_ GUARDED_BY(lock_);
     std::shared_ptr<Told> told_ GUARDED_BY(lock_) = std::make_shared<Told>();

@@ -121,6 +121,7 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         double duration = 60, rate = 1;
         const char* next = "<n>Next</n>";
         bool isHidden = false;    // by an operator
+        std::optional<double> counted{};
     };
     const std::string set = "Set(a, text, x, 0)", off = "Hide(a, 0, 0)";
     auto timed = [](const std::string& record) { return "Timing(a, 1, null, " + record + ", 1)"; };
@@ -142,6 +143,9 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         {"<a cg-time-in=30>x</a>", {.rate = 0}, {off}},
         {"<a cg-composition='C'>x</a>", {.duration = 30}, {"Play(C, a::text='x' , 0, 10, 0)"}},
         {"<a>x</a><b cg-composition='C'>y</b>", {.rate = 0, .isHidden = true}, {}},
+        {"<a cg-time-in=30>x</a>", {.counted = 25}, {off, set, timed("10, 0, 30, 0")}},
+        {"<a cg-time-show=30>x</a>", {.counted = 25}, {timed("0, 0, 10, 0")}},
+        {"<a cg-time-show=30>x</a>", {.isHidden = true, .counted = 40}, {off, set, timed("0, 0, 10, 0")}},
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>"}, {"Set(a, text, Other, 0)", timed("0, 0, 40, 0")}},
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>", .isHidden = true}, {"Set(a, text, Other, 0)"}},
         {"<next><n cg-item='a' cg-time-ramp=1 /></next>", {.next = ""}, {"Hide(a, 0, 1000)"}},
@@ -158,6 +162,7 @@ TEST(CgItems, TellsOnlyWhatChanges) {
                               .position = position,
                               .duration = moment.duration,
                               .entered = 0,
+                              .counted = moment.counted,
                               .rate = moment.rate,
                               .basePath = {},
                               .sendsFileTime = false},

@@ -189,6 +189,66 @@ TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
     Await(other, "Set(a, text, x, 0)");
 }
 
+// The item stays on air, and so does a title that is to stay.
+TEST_F(TitledList, BeginAnewWithEachPassAndFilm) {
+    Set("loop", "false");
+    const std::string film = MakeClip({.frames = 25});
+    const ComPtr<IZItem> item = Title(Title(Add(film), "timed", "x"), "whole", "x");
+    item.As<IZProps>()->PropsSet(u"cg::timed::cg-time-in", u"0.4");
+    item.As<IZProps>()->PropsSet(u"loop", u"true");
+    engine->onScreen = {"whole"};
+    int begins = 0;    // before a first picture
+    Calls all;
+    listener->onFrame = [&](const Record::Entry& frame) {
+        const Calls calls = engine->Take();
+        if (frame.number == 0 && std::ranges::count(calls, "Set(timed, text, x, 0)") > 0) ++begins;
+        all.insert(all.end(), calls.begin(), calls.end());
+        if (begins != 2 || frame.number != 15) return;
+        std::async(std::launch::async, [&] { item->FileNameSet(BStr(film), u"loop=false"); }).get();
+    };
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("EOL");
+    Close();
+    EXPECT_EQ(begins, 3);
+    EXPECT_EQ(std::ranges::count(all, "Set(whole, text, x, 0)"), 1);
+}
+
+TEST_F(TitledList, StandWithThePictureOfAPause) {
+    const ComPtr<IZItem> film = Title(Add("red", "out=0.4"), "a", "x");
+    film.As<IZProps>()->PropsSet(u"pause_out", u"true");
+    engine->onScreen = {"a"};
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForEvent("pause 0.000");
+    EXPECT_EQ(engine->Take().back(), "Show(a, 1, 0, 0)");
+}
+
+// The list runs, and its film stands: here since a client keeps the frame.
+TEST_F(TitledList, StandWithTheirFilm) {
+    Set("rate_control", "1");
+    Set("loop", "false");
+    Title(Add(MakeClip({.frames = 50})), "a", "x");
+    engine->onScreen = {"a"};
+    listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 5) Await(engine, "Show(a, 1, 0, 0)");
+    };
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForFrames(7);
+    while (!std::ranges::any_of(engine->Take(), [](const std::string& call) { return call.starts_with("Timing(a,"); }))
+        std::this_thread::yield();
+}
+
+TEST_F(TitledList, StandWhileAListAroundTheirsPauses) {
+    TestList outer;
+    Title(Add("red", "out=60"), "a", "x");
+    engine->onScreen = {"a"};
+    ASSERT_EQ(outer.playlist->PlaylistAdd(playlist.Get(), nullptr, nullptr, nullptr, nullptr), S_OK);
+    ASSERT_EQ(outer.Start(), S_OK);
+    outer.record.WaitForFrames(2);
+    outer.file->FilePlayPause(0);
+    Await(engine, "Show(a, 1, 0, 0)");
+    outer.Close();
+}
+
 TEST_F(TitledList, GoWhenTheListIsClosed) {
     Title(Add("red", "out=60"), "a", "x");
     ASSERT_EQ(Start(), S_OK);
