@@ -256,6 +256,7 @@ HRESULT Demuxer::TryToConnect() {
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     lateStreams_.Open(*input);
     input_ = std::move(input);
+    readingMain_ = -1;
 
     Hold hold(lock_);
     info_ = std::move(info);
@@ -371,7 +372,10 @@ void Demuxer::Run() {
             hasCommand_ = false;
             reconnect = reconnect_;
             if (!reconnect) seek = std::exchange(seek_, std::nullopt);
-            if (std::exchange(readingMain_, main_) != main_) keyBytes_.clear();
+            if (std::exchange(readingMain_, main_) != main_) {
+                keyBytes_.clear();
+                LeaveOutVariants();
+            }
         }
         if (reconnect) {
             const HRESULT hr = Connect(signal_ == StreamSignal::Connecting);
@@ -392,6 +396,15 @@ void Demuxer::Run() {
             if (!seek_ && !reconnect_) Take(std::move(packet), streamIndex);
         }
     }
+}
+
+// FFmpeg fetches all variants of an adaptive stream, unless it's told which ones don't play.
+void Demuxer::LeaveOutVariants() {
+    if (!input_ || std::strcmp(input_->iformat->name, "hls") != 0) return;
+    for (unsigned i = 0; i < input_->nb_streams; ++i) input_->streams[i]->discard = AVDISCARD_ALL;
+    for (AVProgram* program = nullptr; (program = av_find_program_from_stream(input_.get(), program, readingMain_));)
+        for (unsigned i = 0; i < program->nb_stream_indexes; ++i)
+            input_->streams[program->stream_index[i]]->discard = AVDISCARD_DEFAULT;
 }
 
 void Demuxer::End(bool isSilent) {

@@ -154,6 +154,7 @@ private:
     void ReadInfoAgain(int lateStream);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
+    void LeaveOutVariants();
     void End(bool isSilent = false);
     bool IsLive() const REQUIRES(lock_);
 

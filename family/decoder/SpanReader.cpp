@@ -34,6 +34,9 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
 }
 
 HRESULT SpanReader::OpenAgain() {
+    // The variants that don't play aren't fetched, and their next segment may be long in coming.
+    if (demuxer_.BringsSegments() && &latest_->Program(options_->program.Get()) != program_)
+        return Reconnect(NextStart());
     if (GoesOn()) {
         latest_ = demuxer_.Info();
         program_ = &latest_->Program(options_->program.Get());

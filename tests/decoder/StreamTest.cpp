@@ -914,17 +914,23 @@ TEST(Stream, MovesNoMoreOnceItsSenderIsSilent) {
     }
 }
 
-// A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
-TEST(Stream, LiveSegmentsComeOnceEach) {
-    const std::string film =
-        MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
-    const std::string prefix = MakeFile("segment", "");
-    for (int i = 0; i < 6; ++i) MakeFile("segment" + std::to_string(i), "");
+// Of a second each. What their paths begin with; a number follows.
+std::string CutIntoSegments(const std::string& film, const std::string& name) {
+    const std::string prefix = MakeFile(name, "");
+    for (int i = 0; i < 6; ++i) MakeFile(name + std::to_string(i), "");
     const std::string cut = "ffmpeg -y -v error -nostdin -i " + film +
                             " -map 0 -c copy -f segment -segment_format mpegts "
                             "-segment_time 1 -segment_time_delta 0.2 " +
                             prefix + "%d";
-    ASSERT_EQ(std::system(cut.c_str()), 0);
+    EXPECT_EQ(std::system(cut.c_str()), 0);
+    return prefix;
+}
+
+// A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
+TEST(Stream, LiveSegmentsComeOnceEach) {
+    const std::string film =
+        MakeClip({.name = "live.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string prefix = CutIntoSegments(film, "segment");
     std::atomic<int> segments{2}, most{3};
     Server server("", true, [&](const std::string& request) {
         std::string body = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
@@ -987,6 +993,43 @@ TEST(Stream, EachPictureOfALiveDashStreamComesOnce) {
     EXPECT_GT(frames.back().number, 110);
     encoder.join();
     std::filesystem::remove_all(folder);
+}
+
+TEST(Stream, OnlyTheVariantThatPlaysIsFetched) {
+    std::string prefixes[2];
+    for (int variant : {0, 1})
+        prefixes[variant] = CutIntoSegments(MakeClip({.name = "variant" + std::to_string(variant) + ".ts",
+                                                      .frames = 150,
+                                                      .firstNumber = 1000 * variant,
+                                                      .video = "-c:v libx264 -preset ultrafast -g 25"}),
+                                            "variant" + std::to_string(variant) + "_");
+    const auto calledAt = std::chrono::steady_clock::now();
+    std::atomic<int> fetched[2]{};
+    // A new segment comes each second. Its path is "/VARIANT/NUMBER.ts".
+    Server server("", true, [&](const std::string& request) {
+        const int variant = request.starts_with("GET /1/");
+        std::string body = "#EXTM3U\n";
+        if (request.find("master") != request.npos) {
+            for (int i : {0, 1}) body += "#EXT-X-STREAM-INF:BANDWIDTH=1000000\n/" + std::to_string(i) + "/live.m3u8\n";
+        } else if (request.find(".m3u8") != request.npos) {
+            const int there = 2 + int((std::chrono::steady_clock::now() - calledAt) / std::chrono::seconds(1));
+            body += "#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+            for (int i = 0; i < std::min(there, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+        } else if (request.size() > 7) {    // it may have hung up already
+            body = ReadWholeFile(prefixes[variant] + request[7]);
+            ++fetched[variant];
+        }
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+               body;
+    });
+    Player player(server.Url("http") + "/master.m3u8", "::live_start_index=0 ::http_persistent=0");
+    ASSERT_EQ(player.opened, S_OK);
+    const int atOpening = fetched[1];
+    player.Start();
+    EXPECT_EQ(player.receiver->WaitFor(120).number, 119);
+    EXPECT_EQ(fetched[1], atOpening);
+    player.props->PropsSet(u"ts_program", u"1");
+    for (size_t count = 121; player.receiver->WaitFor(count).number < 1000;) ++count;
 }
 
 // A pause of the player must not fill the memory, and what comes after it is new.
