@@ -27,6 +27,16 @@ HRESULT CCoZTrack::SetHeard(Body body) {
     return body(shared_->list, *track_);
 }
 
+// Runs body(TrackList&, number) in the same way, unless the track has gone.
+template <class Body>
+HRESULT CCoZTrack::SetWithOwner(Body body) {
+    return ComCall([&] {
+        return SetHeard([&](TrackList& list, AudioTrack& track) {
+            return list.FindNumber(track.number).get() == &track ? body(list, track.number) : E_NOINTERFACE;
+        });
+    });
+}
+
 HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) {
     return WithOwner([&](TrackList&) {
         track_->GetLoudness(input, output);
@@ -35,12 +45,9 @@ HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK
 }
 
 HRESULT CCoZTrack::TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
-    return ComCall([&] {
-        return SetHeard([&](TrackList& list, AudioTrack& track) {
-            if (list.FindNumber(track.number).get() != &track) return E_NOINTERFACE;
-            list.SetMode(track, mode, addToTrack, addGain);
-            return S_OK;
-        });
+    return SetWithOwner([=](TrackList& list, int32_t number) {
+        list.SetMode(*list.FindNumber(number), mode, addToTrack, addGain);
+        return S_OK;
     });
 }
 
@@ -73,11 +80,11 @@ HRESULT CCoZTrack::TrackChannelsGet(int32_t* inputChannels, int32_t* firstOutput
 }
 
 HRESULT CCoZTrack::TrackChannelsSet(int32_t outputChannels) {
-    return WithOwner([&](TrackList& list) { return list.TrackChannelsSet_I(this, outputChannels); });
+    return SetWithOwner([=](TrackList& list, int32_t number) { return list.SetChannels(number, outputChannels); });
 }
 
 HRESULT CCoZTrack::TrackOrderSet(int32_t order) {
-    return WithOwner([&](TrackList& list) { return list.TrackOrderSet_I(this, order); });
+    return SetWithOwner([=](TrackList& list, int32_t number) { return list.SetOrder(number, order); });
 }
 
 HRESULT CCoZTrack::TrackOrderGet(int32_t* order) {

@@ -62,6 +62,8 @@ private:
     HRESULT WithOwner(Body body);
     template <class Body>
     HRESULT SetHeard(Body body);
+    template <class Body>
+    HRESULT SetWithOwner(Body body);
 
     ModuleLock module_;
     const std::shared_ptr<SharedTracks> shared_;

@@ -83,13 +83,22 @@ HRESULT IZAudioImpl::WithOwnTracks(Body body) {
     }
 }
 
-// Runs body(TrackList&) also for the copies in films that still fade out.
+// Runs body(TrackList&) first for the copies in films that still fade out. The result is that of our own tracks.
 template <class Body>
 HRESULT IZAudioImpl::WithAllHeard(Body body) {
     return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // it holds the lock of these tracks
         Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { body(copy); });
-        body(list);
-        return S_OK;
+        return body(list);
+    });
+}
+
+// The same for one track: body(TrackList&, number), which is -1 for a handle that is none of ours.
+template <class Body>
+HRESULT IZAudioImpl::WithTrackHeard(const IZAudioTrack* handle, Body body) {
+    return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {
+        const int32_t number = list.NumberOf(handle);
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { body(copy, number); });
+        return body(list, number);
     });
 }
 
@@ -143,14 +152,14 @@ HRESULT IZAudioImpl::AudioSplitStringSet(const char16_t* split) {
 }
 
 HRESULT IZAudioImpl::AudioSplitBitsSet(uint32_t bits) {
-    return WithOwnTracks([&](TrackList& list) {
+    return WithAllHeard([=](TrackList& list) {
         list.SetSplit(bits);
         return S_OK;
     });
 }
 
 HRESULT IZAudioImpl::AudioTracksSetCount(int32_t tracks) {
-    return WithOwnTracks([&](TrackList& list) { return list.SetLeastCount(tracks); });
+    return WithAllHeard([=](TrackList& list) { return list.SetLeastCount(tracks); });
 }
 
 HRESULT IZAudioImpl::AudioTracksGetCount(int32_t* tracks) {
@@ -175,7 +184,7 @@ HRESULT IZAudioImpl::AudioTrackGetByIndex(int32_t number, BSTR* description, IZA
 }
 
 HRESULT IZAudioImpl::AudioChannelsPerTrackSet(int32_t channels) {
-    return WithOwnTracks([&](TrackList& list) { return list.SetChannelsPerTrack(channels); });
+    return WithAllHeard([=](TrackList& list) { return list.SetChannelsPerTrack(channels); });
 }
 
 HRESULT IZAudioImpl::AudioChannelsPerTrackGet(int32_t* channels) {
@@ -188,16 +197,19 @@ HRESULT IZAudioImpl::AudioChannelsPerTrackGet(int32_t* channels) {
 HRESULT IZAudioImpl::AudioTrackAdd(int32_t sourceTrack, const char16_t* channels, const char16_t* description,
                                    IZAudioTrack** track) {
     if (track) *track = nullptr;
-    return WithOwnTracks([&](TrackList& list) {
-        TrackList::Track added;
-        const HRESULT hr = list.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
-        if (SUCCEEDED(hr) && track) *track = HandleOf(Tracks(), added);
+    TrackList::Track added;    // the last one is ours
+    const HRESULT hr = WithAllHeard([&](TrackList& list) {
+        return list.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
+    });
+    if (FAILED(hr) || !track) return hr;
+    return WithOwnTracks([&](TrackList&) {
+        *track = HandleOf(Tracks(), added);
         return hr;
     });
 }
 
 HRESULT IZAudioImpl::AudioTrackRemove(IZAudioTrack* track) {
-    return WithOwnTracks([&](TrackList& list) { return list.Remove(track); });
+    return WithTrackHeard(track, [](TrackList& list, int32_t number) { return list.Remove(number); });
 }
 
 // ---- IZAudio_I ----
@@ -207,11 +219,12 @@ HRESULT IZAudioImpl::TrackModeSet_I(IZAudioTrack* track, eZAudioTrackMode mode, 
 }
 
 HRESULT IZAudioImpl::TrackChannelsSet_I(IZAudioTrack* track, int32_t outputChannels) {
-    return WithOwnTracks([&](TrackList& list) { return list.TrackChannelsSet_I(track, outputChannels); });
+    return WithTrackHeard(track,
+                          [=](TrackList& list, int32_t number) { return list.SetChannels(number, outputChannels); });
 }
 
 HRESULT IZAudioImpl::TrackOrderSet_I(IZAudioTrack* track, int32_t order) {
-    return WithOwnTracks([&](TrackList& list) { return list.TrackOrderSet_I(track, order); });
+    return WithTrackHeard(track, [=](TrackList& list, int32_t number) { return list.SetOrder(number, order); });
 }
 
 HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
@@ -220,17 +233,24 @@ HRESULT IZAudioImpl::TrackOrderGet_I(IZAudioTrack* track, int32_t* order) {
 
 HRESULT IZAudioImpl::TracksGainSet_I(int32_t track, int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    return WithAllHeard([&](TrackList& list) { list.SetGains(track, channel, gain, ramp); });
+    return WithAllHeard([=](TrackList& list) {
+        list.SetGains(track, channel, gain, ramp);
+        return S_OK;
+    });
 }
 
 HRESULT IZAudioImpl::TracksMuteSet_I(int32_t track, int32_t channel, int32_t mute, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    return WithAllHeard([&](TrackList& list) { list.SetMutes(track, channel, mute != 0, ramp); });
+    return WithAllHeard([=](TrackList& list) {
+        list.SetMutes(track, channel, mute != 0, ramp);
+        return S_OK;
+    });
 }
 
 HRESULT IZAudioImpl::NumberedModeSet_I(int32_t track, eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
     return WithAllHeard([&](TrackList& list) {
         for (const TrackList::Track& named : list.Expect(track)) list.SetMode(*named, mode, addToTrack, addGain);
+        return S_OK;
     });
 }
 

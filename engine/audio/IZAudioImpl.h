@@ -82,6 +82,8 @@ private:
     HRESULT WithOwnTracks(Body body);
     template <class Body>
     HRESULT WithAllHeard(Body body);
+    template <class Body>
+    HRESULT WithTrackHeard(const IZAudioTrack* handle, Body body);
     std::shared_ptr<SharedTracks> Tracks() const;
     void SetTracks(std::shared_ptr<SharedTracks> tracks);
     void LeaveItem();

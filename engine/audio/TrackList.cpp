@@ -37,6 +37,11 @@ int32_t TrackList::PositionOf(const IZAudioTrack* handle) const {
     return !handle || found == tracks_.end() ? -1 : int32_t(found - tracks_.begin());
 }
 
+int32_t TrackList::NumberOf(const IZAudioTrack* handle) const {
+    const int32_t position = PositionOf(handle);
+    return position < 0 ? -1 : tracks_[size_t(position)]->number;
+}
+
 bool TrackList::HasExclusive() const {
     return std::ranges::any_of(
         tracks_, [](const Track& track) { return track->IsExclusive() && track->GetInputChannelCount() > 0; });
@@ -210,10 +215,9 @@ HRESULT TrackList::Add(int32_t source, std::vector<int> channels, std::string de
     return S_OK;
 }
 
-HRESULT TrackList::Remove(const IZAudioTrack* handle) {
-    const int32_t position = PositionOf(handle);
-    if (position < 0) return Z_E_NO_ENTRY;
-    const Track removed = tracks_[size_t(position)];
+HRESULT TrackList::Remove(int32_t number) {
+    const Track removed = FindNumber(number);
+    if (!removed) return Z_E_NO_ENTRY;
     if (!removed->isVirtual) return AUDIO_E_NOT_VIRTUAL;
     DropIf([&](const AudioTrack& track) { return &track == removed.get(); });
     LayoutOutputChannels();
@@ -254,11 +258,11 @@ int32_t TrackList::GetAddToTrack(const AudioTrack& track) const {
     return Translate(track.addToTrack, known_, ByPosition());
 }
 
-HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels) {
+HRESULT TrackList::SetChannels(int32_t number, int32_t outputChannels) {
     if (channelsPerTrack_ >= 1) return AUDIO_E_CHANNELS_FIXED;
-    const int32_t position = PositionOf(handle);
-    if (position < 0) return Z_E_NO_ENTRY;
-    AudioTrack& track = *tracks_[size_t(position)];
+    const Track found = FindNumber(number);
+    if (!found) return Z_E_NO_ENTRY;
+    AudioTrack& track = *found;
     const int32_t channels = outputChannels >= 1 ? outputChannels : track.GetInputChannelCount();
     if (channels > kMaxAudioChannels || outputChannels_ + channels - track.GetOutputChannels() > kMaxAudioChannels)
         return AUDIO_E_NO_ROOM;
@@ -268,9 +272,10 @@ HRESULT TrackList::TrackChannelsSet_I(const IZAudioTrack* handle, int32_t output
 }
 
 // The track lands in front of the one that has that position now, or behind the last.
-HRESULT TrackList::TrackOrderSet_I(const IZAudioTrack* handle, int32_t order) {
-    const int32_t position = PositionOf(handle);
-    if (position < 0) return Z_E_NO_ENTRY;
+HRESULT TrackList::SetOrder(int32_t number, int32_t order) {
+    const auto found = std::ranges::find(tracks_, FindNumber(number));
+    if (found == tracks_.end()) return Z_E_NO_ENTRY;
+    const auto position = int32_t(found - tracks_.begin());
     order = std::clamp(order, 0, int32_t(tracks_.size()));
     if (order == position || order == position + 1) return S_FALSE;
     ChangeKnown([&] {

@@ -20,6 +20,7 @@ public:
     const std::vector<Track>& All() const { return tracks_; }
     Track FindNumber(int32_t number) const;
     int32_t PositionOf(const IZAudioTrack* handle) const;    // -1: none of ours
+    int32_t NumberOf(const IZAudioTrack* handle) const;      // the same
     AudioTrack* TargetOf(const AudioTrack& track) const;     // that it is added to; null: none, or none for now
     bool HasExclusive() const;                               // one with sound; without any the others are heard
 
@@ -37,15 +38,15 @@ public:
 
     // A virtual track, which starts disabled.
     HRESULT Add(int32_t source, std::vector<int> channels, std::string description, Track* added);
-    HRESULT Remove(const IZAudioTrack* handle);
+    HRESULT Remove(int32_t number);
 
     // The one with this number, also ahead of the input that brings it; below 0: all that there have been.
     std::vector<Track> Expect(int32_t number);
     void SetMode(AudioTrack& track, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     HRESULT TrackModeSet_I(const IZAudioTrack* handle, eZAudioTrackMode mode, int32_t addToTrack, double addGainDb);
     int32_t GetAddToTrack(const AudioTrack& track) const;    // as TrackModeSet_I takes it
-    HRESULT TrackChannelsSet_I(const IZAudioTrack* handle, int32_t outputChannels);
-    HRESULT TrackOrderSet_I(const IZAudioTrack* handle, int32_t order);
+    HRESULT SetChannels(int32_t number, int32_t outputChannels);
+    HRESULT SetOrder(int32_t number, int32_t order);
     HRESULT TrackOrderGet_I(const IZAudioTrack* handle, int32_t* order) const;
 
     // ---- All at once ----

@@ -58,6 +58,7 @@ TEST(Tracks, UntouchedSoundKeepsEveryBit) {
         }
 }
 
+// Also of a film that has left its item, and fades out while a client changes the item's tracks.
 TEST(Tracks, DecideWhichChannelsLeave) {
     auto mode = [](TrackOwner& owner, int number, eZAudioTrackMode value, int to = 0, double db = 0) {
         EXPECT_EQ(owner.Track(number)->TrackModeSet(value, to, db), S_OK);
@@ -104,15 +105,18 @@ TEST(Tracks, DecideWhichChannelsLeave) {
          0x2A},
         {"nothing", [&](auto& o) { o.AudioSplitStringSet(u"6"), mode(o, 0, eZAT_Disabled); }, {}, 0},
     };
-    for (const auto& c : cases) {
-        const ComPtr<TrackOwner> owner = Owner(6, u"2, 2, 2");
-        c.change(*owner.Get());
-        const ComPtr<IZFFrame_I> in = CountingFrame(6), out = owner->Play(in);
-        EXPECT_EQ(ChannelsOf(out), c.channels) << c.name;
-        EXPECT_EQ(PropsOfFrame(out).audProps.nTrackSplitBits, c.split) << c.name;
-        EXPECT_EQ(SoundOf<int16_t>(out).size(), c.channels.size() * kFrameSamples) << c.name;
-        EXPECT_THAT(ChannelsOf(in), ElementsAre(1, 2, 3, 4, 5, 6)) << c.name;    // it may come again
-    }
+    for (const auto& c : cases)
+        for (const bool fadesOut : {false, true}) {
+            SCOPED_TRACE(c.name + std::string(fadesOut ? ", fades out" : ""));
+            const ComPtr<TrackOwner> owner = Owner(6, u"2, 2, 2"), successor = MakeObject<TrackOwner>();
+            if (fadesOut) successor->TakeTracksOf(*owner.Get());
+            c.change(fadesOut ? *successor.Get() : *owner.Get());
+            const ComPtr<IZFFrame_I> in = CountingFrame(6), out = owner->Play(in);
+            EXPECT_EQ(ChannelsOf(out), c.channels);
+            EXPECT_EQ(PropsOfFrame(out).audProps.nTrackSplitBits, c.split);
+            EXPECT_EQ(SoundOf<int16_t>(out).size(), c.channels.size() * kFrameSamples);
+            EXPECT_THAT(ChannelsOf(in), ElementsAre(1, 2, 3, 4, 5, 6));    // it may come again
+        }
 }
 
 TEST(Tracks, ComeBackAsTheyWereWhenTheInputLackedThem) {
