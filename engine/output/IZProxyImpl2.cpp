@@ -181,7 +181,7 @@ HRESULT IZProxyImpl2::OnReceiverFlush(const char16_t* channel, IUnknown* source,
         // The next source flushes too as it connects, so this one is done before that one's Break, or not at all.
         Hold hold(flushLock_);
         if (!PackerIsCurrentSource_I(source)) return PACKER_E_NOT_NOW;
-        outputGoesOn = !isItem && converter_.Flush(flags);
+        outputGoesOn = converter_.Flush(flags) && !isItem;
         SetRunState_I(0, eRS_WaitBreak);
     }
     if (isItem) return IZPackerImpl::ReceiverPutFlush_I(channel, source, flags);

@@ -489,10 +489,10 @@ TEST(RunningList, KeepsTheBreaksAndTheEndInAnItemWithItsOwnRate) {
 }
 
 TEST(RunningList, AnItemWithItsOwnRateFadesIntoItsBreakOnce) {
-    for (const double rate : {0.5, 2.0}) {
-        SCOPED_TRACE(rate);
+    for (const auto& [rate, pace] : {std::pair(0.5, "1"), {2.0, "1"}, {0.5, "0"}, {2.0, "0"}, {3.0, "0"}}) {
+        SCOPED_TRACE(testing::Message() << rate << " with pace " << pace);
         OnePass list;
-        list.Set("rate_control", "1");
+        list.Set("rate_control", pace);
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
         film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
         film.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
@@ -505,7 +505,7 @@ TEST(RunningList, AnItemWithItsOwnRateFadesIntoItsBreakOnce) {
         const auto next =
             std::find_if(last, frames.end(), [](auto& frame) { return frame.number >= 0 && frame.number < 50; });
         ASSERT_NE(next, frames.end());
-        EXPECT_NEAR(next->number, 26, 3);
+        EXPECT_NEAR(next->number, 27, 3);
     }
 }
 
