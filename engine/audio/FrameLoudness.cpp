@@ -61,6 +61,10 @@ int FrameLoudness::UpdateR128Meter(IUnknown* object, bool measure) {
     return changes;
 }
 
+bool FrameLoudness::TreatsChannelsAlike() const {
+    return channels_.Get().empty() && ParseDoubleList(gain_.Get()).size() < 2;
+}
+
 int FrameLoudness::ApplyAudioChannelsAndGain(IZFFrame* frame) {
     if (channels_.Changed(channelsSeen_)) map_ = ToUtf16(channels_.Get());
     if (gain_.Changed(gainSeen_)) {

@@ -24,6 +24,7 @@ public:
     // object that feeds another one, which measures then.
     enum Change : int { kRemapped = 1, kGained = 2 };
     int UpdateR128Meter(IUnknown* frame, bool measure);
+    bool TreatsChannelsAlike() const;    // any thread
 
 private:
     int ApplyAudioChannelsAndGain(IZFFrame* frame);

@@ -368,6 +368,10 @@ void IZAudioImpl::EndShortRamps() {
     });
 }
 
+bool IZAudioImpl::TreatsChannelsAlike() {
+    return WithOwnTracks([](TrackList& list) { return list.TreatsChannelsAlike() ? S_OK : S_FALSE; }) == S_OK;
+}
+
 bool IZAudioImpl::HasNewGains() {
     return WithOwnTracks([](TrackList& list) {
                return std::ranges::any_of(list.All(), &AudioTrack::HasNewGains) ? S_OK : S_FALSE;

@@ -70,8 +70,9 @@ public:
     HRESULT Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent);
     // The last frame was refused and comes again: ramps and effects go back, or they would leave a step.
     void Audio_Rewind();
-    bool HasNewGains();      // the last frame would sound different by now
-    void EndShortRamps();    // no sound goes on that they would keep from clicking
+    bool TreatsChannelsAlike();    // see TrackList
+    bool HasNewGains();            // the last frame would sound different by now
+    void EndShortRamps();          // no sound goes on that they would keep from clicking
 
 protected:
     IZAudioImpl();

@@ -175,6 +175,16 @@ void TrackList::NumberVirtualTracks() {
             track->number = int32_t(std::min<int64_t>(int64_t(track->number) - lowest + inputTracks_, INT32_MAX));
 }
 
+bool TrackList::TreatsChannelsAlike() const {
+    return std::ranges::all_of(tracks_, [&](const Track& track) {
+        const TrackLevels& first = *tracks_.front();
+        return track->mode == eZAT_Enabled && !track->isVirtual && track->outputChannels < 1 &&
+               std::ranges::is_sorted(track->order) &&
+               std::ranges::count(track->gainsDb, first.gainsDb[0]) == std::ssize(track->gainsDb) &&
+               std::ranges::count(track->mutes, first.mutes[0]) == std::ssize(track->mutes);
+    });
+}
+
 // What finds no room is left out until there is some.
 void TrackList::LayoutOutputChannels() {
     const bool hasExclusive = HasExclusive();

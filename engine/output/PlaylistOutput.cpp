@@ -337,6 +337,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     output.lastFrame = LastCropped();
     output.madeUp = MadeUpSound();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
+    if (TreatsChannelsAlike()) output.sound.mostChannels = wanted.nChannels;
     (*frame)->FrameAVPropsGet(&input);
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
                                   ToCorrect(frame->Get(), Identity()));

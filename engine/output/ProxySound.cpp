@@ -34,6 +34,11 @@ HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source
     return hr;
 }
 
+bool IZProxyImpl2::TreatsChannelsAlike() {
+    Stages& stages = GetStages();
+    return stages.loudness.TreatsChannelsAlike() && (!stages.audioEnabled.Get() || IZAudioImpl::TreatsChannelsAlike());
+}
+
 ComPtr<IZFFrame_I> IZProxyImpl2::InsertCapturedSound(IZFFrame_I* frame) {
     ComPtr<IZFFrame_I> result(frame);
     // After a failure the frame goes on without the captured channels.

@@ -59,11 +59,18 @@ void SoundFade::UseFormatOf(const FrameContent& incoming, const Output& output) 
     outgoingAudio_.SetFormat(&format);
 }
 
+Z_AUD_PROPS SoundFade::Folded(Z_AUD_PROPS side) const {
+    if (output_.mostChannels < 1 || side.nChannels <= output_.mostChannels) return side;
+    side.nChannels = output_.mostChannels;
+    side.nTrackSplitBits = 0;
+    return side;
+}
+
 Z_AUD_PROPS SoundFade::FormatFor(const Z_AUD_PROPS& side) const {
-    const Z_AUD_PROPS& other = outgoingAudio_.Format();
-    Z_AUD_PROPS format = side;
+    const Z_AUD_PROPS other = Folded(outgoingAudio_.Format());
+    Z_AUD_PROPS format = Folded(side);
     if (output_.sampleRate > 0) format.nSamplesPerSec = output_.sampleRate;
-    if (other.nChannels > side.nChannels) {
+    if (other.nChannels > format.nChannels) {
         format.nChannels = other.nChannels;
         format.nTrackSplitBits = other.nTrackSplitBits;
     }
@@ -108,9 +115,10 @@ void SoundFade::GoOnFrom(const FrameContent& last, int64_t unheard) {
 
 void SoundFade::TakeChannelsOf(const FrameContent& outgoing) {
     Z_AUD_PROPS format = outgoingAudio_.Format();
-    if (format.nChannels <= 0 || format.nChannels >= outgoing.props.audProps.nChannels) return;
-    format.nChannels = outgoing.props.audProps.nChannels;
-    format.nTrackSplitBits = outgoing.props.audProps.nTrackSplitBits;
+    const Z_AUD_PROPS side = Folded(outgoing.props.audProps);
+    if (format.nChannels <= 0 || format.nChannels >= side.nChannels) return;
+    format.nChannels = side.nChannels;
+    format.nTrackSplitBits = side.nTrackSplitBits;
     outgoingAudio_.SetFormat(&format);
 }
 
@@ -227,10 +235,12 @@ void SoundFade::MixAnew(IZFFrame_I* frame, const FrameContent& content, const Tr
 void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
     if (!HasSound(last)) return;
     // An incoming side without sound goes on in silence of the same format.
-    if (!AudioPropsIsValid(&outgoingAudio_.Format())) outgoingAudio_.SetFormat(&last.props.audProps);
+    const Z_AUD_PROPS format = Folded(last.props.audProps);
+    if (!AudioPropsIsValid(&outgoingAudio_.Format())) outgoingAudio_.SetFormat(&format);
     if (muted || IsPauseRepeat(last.time.eFFlags)) return;
     ZAudioBuffer2 heard;
-    heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, true, false);
+    heard.SetFormat(&format);
+    heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, false, true);
     outgoingEnd_.Note(heard, heard.GetLengthSamples());
 }
 

@@ -19,7 +19,8 @@ inline constexpr std::string_view kHeardSound = "transition.heard";
 //
 // The mix has the incoming side's format, but the output's sample rate, and the channels and tracks of the side with
 // more channels. The list's tracks and the conversion to its output come afterwards, so both sides sound as they do
-// without a transition.
+// without a transition. But how channels are folded depends on their number: where the list treats them alike, each
+// side is folded by itself.
 class SoundFade {
 public:
     // What becomes of the mix.
@@ -27,6 +28,7 @@ public:
         int32_t channels = 0;            // 0: as they come
         int32_t channelsPerTrack = 0;    // the same
         int32_t sampleRate = 0;          // the same
+        int32_t mostChannels = 0;        // that the mix may have; below 1: any number
     };
 
     // Best before any outgoing sound is put: what is converted afterwards has a seam.
@@ -76,6 +78,7 @@ public:
 private:
     // The incoming object is back, and what is mixed now has its old sound. The new one begins behind that.
     bool IsStillOutgoing() const { return (returned_ & ~mixed_.silent) && incomingVolume_ > 0 && !hasIncoming_; }
+    Z_AUD_PROPS Folded(Z_AUD_PROPS side) const;
     Z_AUD_PROPS FormatFor(const Z_AUD_PROPS& side) const;
     bool PutsMonoOnBothSides(const Z_AUD_PROPS& mix) const;
     void TakeChannelsOf(const FrameContent& outgoing);

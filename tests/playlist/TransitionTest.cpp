@@ -526,16 +526,17 @@ TEST(Transition, EachSoundKeepsItsLevel) {
                          .channels = channels,
                          .sound = std::string("-af 'aeval=") + sound + "' -c:a pcm_s16le"});
     };
-    const std::string mono = film("6000/32768", 1), stereo = film("8000/32768|4000/32768", 2);
+    const std::string mono = film("6000/32768", 1), stereo = film("8000/32768|4000/32768", 2),
+                      centre = film("0|0|6000/32768|0|0|0", 6), eight = film("1000/32768|3000/32768|0|0|0|0|0|0", 8);
     const struct {
         const std::string &from, &to;
         int output, perTrack;        // channels; 0: any
         std::vector<int> halfway;    // in each
-    } cases[] = {{stereo, mono, 0, 0, {7000, 5000}}, {mono, stereo, 0, 0, {7000, 5000}},
-                 {stereo, mono, 1, 0, {9000}},       {mono, stereo, 1, 0, {9000}},
-                 {stereo, mono, 2, 0, {7000, 2000}}, {mono, stereo, 2, 0, {7000, 2000}},
-                 {stereo, mono, 2, 2, {7000, 5000}}, {mono, stereo, 2, 2, {7000, 5000}},
-                 {stereo, mono, 0, 1, {9000}},       {mono, stereo, 0, 1, {9000}}};
+    } cases[] = {
+        {stereo, mono, 0, 0, {7000, 5000}}, {mono, stereo, 0, 0, {7000, 5000}},  {stereo, mono, 1, 0, {9000}},
+        {mono, stereo, 1, 0, {9000}},       {stereo, mono, 2, 0, {7000, 2000}},  {mono, stereo, 2, 0, {7000, 2000}},
+        {stereo, mono, 2, 2, {7000, 5000}}, {mono, stereo, 2, 2, {7000, 5000}},  {stereo, mono, 0, 1, {9000}},
+        {mono, stereo, 0, 1, {9000}},       {centre, eight, 2, 0, {3500, 4500}}, {eight, centre, 2, 0, {3500, 4500}}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << (&c.from == &mono ? "from mono, " : "to mono, ") << c.output << ", "
                                         << c.perTrack);
