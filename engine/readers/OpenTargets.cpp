@@ -1,5 +1,7 @@
 #include "readers/OpenTargets.h"
 
+#include "foundation/Paths.h"
+#include "foundation/TextTools.h"
 #include "proptree/TargetText.h"
 
 namespace nolvaret {
@@ -9,6 +11,7 @@ bool IsObjectUrl(std::string_view target, std::string* rest) {
 }
 
 bool IsRemoteTarget(std::string_view target) {
+    if (EqualNoCase(FindFileExtension(target), ".sdp")) return true;    // it only tells where the feed comes from
     return target.find("://") != target.npos && !target.starts_with("file:");
 }
 

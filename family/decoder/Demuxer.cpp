@@ -56,9 +56,16 @@ std::string SchemeOf(const std::string& target) {
     return IsUrl(target) ? FoldCase(target.substr(0, target.find(':'))) : std::string();
 }
 
+std::string ExtensionOf(const std::string& path) { return FoldCase(std::filesystem::path(path).extension().native()); }
+
+// A file that only tells where a feed comes from.
+bool DescribesFeed(const std::string& target) { return !IsUrl(target) && ExtensionOf(target) == ".sdp"; }
+
+bool IsRemote(const std::string& target) { return IsUrl(target) || DescribesFeed(target); }
+
 // A file whose name says that it leads to streams.
 bool NamesStreams(const std::string& path) {
-    const std::string extension = FoldCase(std::filesystem::path(path).extension().native());
+    const std::string extension = ExtensionOf(path);
     return extension == ".m3u8" || extension == ".m3u" || extension == ".mpd" || extension == ".sdp";
 }
 
@@ -138,7 +145,7 @@ void Demuxer::SetDeadline(double milliseconds) {
 }
 
 double Demuxer::ReadLimit() const {
-    const double limit = IsUrl(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000;
+    const double limit = IsRemote(target_) ? options_->readUrlWait.Get() : options_->readFileWait.Get() + 1000;
     return isLiveSegments_ ? limit + kSegmentWaitMs : limit;
 }
 
@@ -160,29 +167,32 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {IsCancelled, this};
     std::string name = target_;
+    std::unique_ptr<FileInput> description;
+    std::unique_ptr<FileInput>& file = DescribesFeed(target_) ? description : file_;
     if (!IsUrl(target_)) {
         // Else "take:5.wav" would be a protocol.
         name = "file:" + target_;
-        file_ = std::make_unique<FileInput>();
-        HRESULT hr = file_->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
+        file = std::make_unique<FileInput>();
+        HRESULT hr = file->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
         if (FAILED(hr)) {
             avformat_free_context(input);
             return hr;
         }
-        if (hr == S_OK) input->pb = file_->Context();
+        if (hr == S_OK) input->pb = file->Context();
     }
     AVDictionary* options = MakeOptions();
     const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
     av_dict_free(&options);
-    if (error == AVERROR(EIO) && file_) return ResultOfErrno(EIO);
+    if (error == AVERROR(EIO) && file) return ResultOfErrno(EIO);
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+    if (description) input->pb = nullptr;
     opened->reset(input);
     return S_OK;
 }
 
 HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
-    SetDeadline(IsUrl(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
+    SetDeadline(IsRemote(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
     HRESULT hr = TryToConnect();
     // FFmpeg keeps what it found first, while the feed sends something else by now.
     if (feed_ && feed_->Tables().HasChanged()) hr = TryToConnect();
@@ -199,7 +209,8 @@ HRESULT Demuxer::TryToConnect() {
     if (file_) file_.reset();    // other threads look at this pointer while a stream is opened anew
     feed_.reset();
     const std::string scheme = SchemeOf(target_);
-    isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist";
+    isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist" ||
+                  DescribesFeed(target_);
 
     calledAt_ = NowMs();
     MediaFilePtr input;
@@ -443,7 +454,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         *streamIndex = packet->stream_index;
         return 0;
     }
-    const bool isUrl = IsUrl(target_);
+    const bool isRemote = IsRemote(target_);
     int errors = 0;
     bool hasResumed = false;
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
@@ -458,7 +469,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         Steps::Read();
         const int error = av_read_frame(input_.get(), packet);
         // A packet that came all the same is cut off.
-        if (isUrl && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
+        if (isRemote && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
             av_packet_unref(packet);
             continue;
         }

@@ -151,7 +151,7 @@ int64_t LengthOf(const AVFormatContext& file, int64_t start) {
 // These formats open their segments themselves, so there is no connection to ask.
 bool OpensSegments(const AVFormatContext& file) {
     const auto isIn = [&](const char* name) { return std::strstr(file.iformat->name, name) != nullptr; };
-    return isIn("hls") || isIn("dash") || isIn("rtsp") || isIn("concat");
+    return isIn("hls") || isIn("dash") || isIn("rtsp") || isIn("sdp") || isIn("concat");
 }
 
 bool IsOneWay(const AVFormatContext& file) {

@@ -867,6 +867,26 @@ TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     }
 }
 
+// As for a URL: the sender can't be made to wait, nor sent to a position, and its silence is its end.
+TEST(Stream, MayBeDescribedByAFile) {
+    const std::string film = MakeClip({.name = "stream.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"});
+    const std::string description = MakeFile("feed.sdp", "");
+    const std::string send = "ffmpeg -v error -nostdin -re -stream_loop 1 -i " + film + " -an -c copy -sdp_file " +
+                             description + " -f rtp rtp://127.0.0.1:" + std::to_string(FreePort());
+    std::thread sender([&] { std::system(send.c_str()); });
+    while (!ReadWholeFile(description).ends_with("\n")) std::this_thread::yield();
+    Player player(description, "network.buffer_min=0.1 read_url.max_wait=500");
+    EXPECT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.Get(u"info::network"), "true");
+    player.props->PropsSet(u"open_url.max_wait", u"200");
+    player.Start();
+    player.receiver->WaitFor(25);
+    player.file->FilePosSet(30, 0);
+    player.receiver->WaitFor(75);
+    player.receiver->WaitForEnd();
+    sender.join();
+}
+
 TEST(Stream, EndsWhenItsSenderHasGone) {
     const int port = FreePort();
     std::optional<Sender> sender(std::in_place, Film(), port, 1.0);
