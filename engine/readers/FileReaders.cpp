@@ -31,6 +31,7 @@ namespace {
 
 using XMLParse::XMLNodePtr;
 
+constexpr int kMostDeaths = 4;    // of servers in one opening
 constexpr std::chrono::seconds kRetryDelay{1};
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file that could just be opened
 
@@ -278,6 +279,10 @@ HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second) {
 HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     ComPtr<IZPacker_I> reader;
     HRESULT hr;
+    int deaths = 0;
+    // A server may die for reasons of its own. What opens ahead of its turn would be lost; a client may try again.
+    auto hasDied = [&] { return hr == Z_E_PEER_FAILED && how_.isAhead && ++deaths < kMostDeaths; };
+    auto isOld = [&] { return SUCCEEDED(hr) && !given_ && state_.kind == Kind::File && content_ != readers_.content_; };
     do {
         if (reader) owner_.CloseReader(reader.Get());
         content_ = readers_.content_;
@@ -286,7 +291,7 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
         HandOver(reader.Get(), create, attempt);
         hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
         if (SUCCEEDED(hr)) file_ = how_.file ? how_.file : StampTarget(begin);
-    } while (SUCCEEDED(hr) && !given_ && state_.kind == Kind::File && content_ != readers_.content_);
+    } while (hasDied() || isOld());
     if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
     if (SUCCEEDED(hr)) hr = PutToUse(reader);
     if (FAILED(hr)) owner_.CloseReader(reader.Get());

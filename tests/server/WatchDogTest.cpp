@@ -197,6 +197,30 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     EXPECT_THAT(WatchDogEvents(player.record), ElementsAre("error-access", "update"));
 }
 
+TEST(WatchDog, ServersThatDieInTheOpeningOfWhatWaitsCostNothing) {
+    EndlessOpening pipe;
+    const std::string film = MakeClip({}), link = MakeFile("waits.mp4", "");
+    PointTo(link, film);
+    TestFile player;
+    player.Load(link, "open_file.max_wait=60000");
+    At(player, 30, [&] { player.Load(MakeClip({.frames = 50}), "in=1.4 change_type=break"); });
+    At(player, 40, [&] {
+        PointTo(link, pipe.path);
+        KillServer(player.object.Get(), "object::zserver_pid.loop");
+    });
+    player.Play();
+    for (std::set<pid_t> killed; killed.size() < 3;) {
+        pid_t server = 0;
+        WaitUntil([&] { return (server = pipe.Server()) != 0 && killed.insert(server).second; });
+        if (killed.size() == 3) PointTo(link, film);
+        kill(server, SIGKILL);
+    }
+    player.record.WaitForEvent("EOF stop");
+    std::vector<int> want = Count(0, 30);
+    for (const auto& part : {Count(35, 49), Count(31, 99)}) want.insert(want.end(), part.begin(), part.end());
+    EXPECT_EQ(Numbers(player.record), want);
+}
+
 TEST(WatchDog, AFilmComesBackThatCouldNotBeOpenedForAMoment) {
     const std::string film = MakeFile("away.mp4", ReadWholeFile(MakeClip({.frames = 250})));
     TestFile player;
