@@ -68,6 +68,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         const ComPtr<IZPacker_I> current = file_.readers_.Current(), other = file_.readers_.Other();
         const bool hasNews = SignalOf(current) != signal_;
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
+        if (const auto left = isBroken ? nullptr : file_.readers_.TakeSuccessor()) left->PackerClose_I();
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         const bool isOtherBroken = IsBroken(other), hasTarget = file_.programme_.HasNext();
         if (isOtherBroken && !hasTarget) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass
@@ -162,7 +163,8 @@ bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
     if (isOver()) return false;
-    Fire("update");
+    const auto link = broken.As<IZLink_I>();
+    if (std::exchange(updated_, link) != link) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
     // First, while the broken one delivers what it has.
@@ -187,10 +189,21 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
     const bool wasWaiting = pending && HasFramesReady(broken.Get());
+    ReopenPlaces places = places_;
     std::optional<double> place =
-        wasWaiting ? places_.AfterWaiting(position, direction) : places_.After(position, direction);
+        wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
     const bool isLacking = !successor;
+    // The picture that a pause holds stays there: what can't show it again waits for the end of that.
+    const bool showsOther = isLacking || place != position || file_.IsStreamTarget();
+    if (showsOther && file_.StandsInPause()) {
+        nextTry_ = Clock::now() + (isLacking ? kTryAgain : std::chrono::milliseconds());
+        if (isLacking) return false;
+        successor.As<IZFile>()->FilePlayStart();    // a feed drops what is old by then
+        file_.readers_.KeepSuccessor(successor);
+        return false;
+    }
+    places_ = places;
     if (isLacking || !place) {
         Fire("update-failed");
         place = position;
@@ -219,6 +232,10 @@ void CCoZFile::WatchDog::TryFilmAgain() {
 
 // The file has opened before, so a server that dies in the opening may have had reasons of its own.
 CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& broken) {
+    if (const ComPtr<IZPacker_I> waits = file_.readers_.TakeSuccessor()) {
+        if (!IsBroken(waits)) return {waits};
+        waits->PackerClose_I();
+    }
     for (int refusals = 0, deaths = 0; refusals < kMostRefusals && deaths < kMostDeaths && file_.IsPlaying();) {
         ComPtr<IZPacker_I> reader;
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());

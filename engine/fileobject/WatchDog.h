@@ -66,6 +66,7 @@ private:
     // The thread's. Readers are remembered by their links, which keep nothing alive.
     int64_t lockWait_ = 0;          // ms
     ComPtr<IZLink_I> reported_;     // the last that was found broken
+    ComPtr<IZLink_I> updated_;      // and that clients know to be replaced
     ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
     ComPtr<IZLink_I> standIn_;      // see StandsIn
     Clock::time_point nextTry_{}, nextFilmTry_{};

@@ -58,6 +58,7 @@ std::vector<ComPtr<IZPacker_I>> FileReaders::TakeAll() {
     std::vector<ComPtr<IZPacker_I>> all;
     for (CAutoObj<IZPacker_I>& slot : slots_) all.push_back(slot.Detach());
     for (KeptReader& kept : std::exchange(kept_, {})) all.push_back(std::move(kept.reader));
+    all.push_back(successor_.Detach());
     return all;
 }
 

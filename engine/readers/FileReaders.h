@@ -146,6 +146,9 @@ public:
 
     // Opens a reader that is to follow the current one in its slot. The caller puts it there.
     HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenReader(reader, &successor_); }
+    // It waits until the current one may give way.
+    void KeepSuccessor(const ComPtr<IZPacker_I>& reader) { successor_.Set(reader); }
+    ComPtr<IZPacker_I> TakeSuccessor() { return successor_.Detach(); }
     // What is set now is for all of these: what plays, what is to take over, and the next pass, which has the other
     // slot unless another target waits there. Also while they open.
     std::vector<ComPtr<IZPacker_I>> Playing(bool withOther) const;
@@ -204,7 +207,7 @@ private:
     std::atomic<bool> preparing_{false};
     std::atomic<std::chrono::steady_clock::time_point> retryFrom_{};
     CRWSynchroLiteRW targetLock_;
-    CAutoObj<IZPacker_I> successor_;    // while it opens
+    CAutoObj<IZPacker_I> successor_;    // while it opens or waits
 };
 
 }    // namespace nolvaret

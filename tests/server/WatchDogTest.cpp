@@ -221,6 +221,31 @@ TEST(WatchDog, ServersThatDieInTheOpeningOfWhatWaitsCostNothing) {
     EXPECT_EQ(Numbers(player.record), want);
 }
 
+TEST(WatchDog, LeavesThePictureOfAPauseAloneThatItCantShowAgain) {
+    const std::string film = MakeFile("held.mp4", ReadWholeFile(MakeClip({.frames = 250})));
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "held.ts", .frames = 250})), false);
+    sender.forLaterCallers = ReadWholeFile(MakeClip({.name = "later.ts", .frames = 250, .firstNumber = 300}));
+    for (const bool isFeed : {false, true}) {
+        TestFile player(TestFile::Client);
+        player.Set("active_frc", "0");
+        player.Load(isFeed ? sender.Url() : film);
+        player.file->FilePlayPause(0);
+        player.record.WaitForFrames(1);
+        if (!isFeed) std::filesystem::rename(film, film + ".away");
+        const pid_t killed = KillServer(player.object.Get());
+        player.record.WaitForEvent("watch-dog update");
+        if (isFeed) WaitUntil([&] { return sender.Callers() == 2; });
+        player.record.WaitForFrames(player.record.Frames().size() + 25);
+        if (!isFeed) std::filesystem::rename(film + ".away", film);
+        EXPECT_EQ(Shown(player.record).size(), 1) << isFeed;
+        player.file->FilePlayStart();
+        player.record.WaitUntil([&](auto& entries) {
+            return std::ranges::any_of(entries, [&](auto& entry) { return entry.number >= (isFeed ? 320 : 20); });
+        });
+        EXPECT_THAT(ServerOf(player.object.Get()), testing::Not(testing::AnyOf(0, killed)));
+    }
+}
+
 TEST(WatchDog, AFilmComesBackThatCouldNotBeOpenedForAMoment) {
     const std::string film = MakeFile("away.mp4", ReadWholeFile(MakeClip({.frames = 250})));
     TestFile player;
