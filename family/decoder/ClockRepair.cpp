@@ -70,6 +70,8 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (!source_.onlyMainJumps || stream == mainStream) latest_ = std::max(latest_, line.last);
     line.behind = std::min(latest_ - line.last, mostBehind);
     line.duration = FromStreamTime(packet.duration, base);
+    // A sender whose clock runs slow falls behind what it once was.
+    if (line.ahead != kNoTime) line.ahead -= std::max<int64_t>(0, line.last - before.last) / 50;
     if (arrival.cameAt != kNoTime) line.ahead = std::max(line.ahead, line.last - arrival.cameAt);
     AddTime(packet, ToStreamTime(line.offset + aside_, base));
     // A picture waits some frames until it is shown, not hours.

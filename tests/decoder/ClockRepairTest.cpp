@@ -170,6 +170,17 @@ TEST(ClockRepair, AFeedHasOnlyPausedIfItsPacketsComeInTime) {
     }
 }
 
+// It has lost four seconds by then.
+TEST(ClockRepair, ASlowClockIsSetRight) {
+    ClockRepair clock;
+    clock.Open({.streams = 1, .mayJump = true});
+    constexpr int64_t kSetRight = 400000, kStep = 4000;
+    for (int64_t time = 0; time < kSetRight + 1000; time += 40) {
+        const Arrival feed{.cameAt = (time + time / 100) * kMillisecond};
+        Expect(clock, {{0, time < kSetRight ? time : time + kStep, time, -1, feed}});
+    }
+}
+
 TEST(ClockRepair, OneWrongTimeMovesNothingAfterIt) {
     ClockRepair clock;
     clock.Open({.streams = 1, .mayJump = true});
