@@ -188,6 +188,9 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     const XMLNodePtr root = Tree().GetPropsNode();
     MergeAttributes(ownerRoot_, root, eZUT_Update);
     MergeAttributes(target_ ? target_ : GetNode(ownerRoot_, "file"), root, eZUT_Update);
+    // The file object is found by it too.
+    if (const std::string prefix = ReadOption(Tree(), exchange_options::kPrefix); !prefix.empty())
+        SetNodeAttribute(ownerRoot_, exchange_options::kPrefix.path, prefix);
     const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
     hearing_.Begin();

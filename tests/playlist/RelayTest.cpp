@@ -221,6 +221,23 @@ TEST(PlaylistRelay, FindsANestedListByTheNameThatItsItemIsGiven) {
     EXPECT_FALSE(FindByName("news at one"));
 }
 
+// Others find it by its own name.
+TEST(PlaylistRelay, HasThePrefixOfTheListThatItPlays) {
+    TestList cam, list;
+    cam.Set("external_access.prefix", "studio_");
+    cam.object->ObjectNameSet(u"studio with a prefix");
+    cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam), "external_access.prefix=studio_");
+    Offer(relay, "relay of the studio");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    PropertyTree options;
+    options.Set("external_access.prefix", "studio_");
+    EXPECT_TRUE(SenderList(options, nullptr).FindHere("relay of the studio"));
+    EXPECT_FALSE(FindByName("relay of the studio"));
+}
+
 TEST(PlaylistRelay, AListThatIsOpenedToOthersKnowsTheNumberThatItGets) {
     std::unique_ptr<NameClaim> claim;    // of another program
     const std::string entry = UserFolder::EntryOf(UniqueName::Key("studio of two programs"));
