@@ -247,13 +247,21 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     if (StandsAtEnd())
         StopInPause();
     else if (list_.IsPlaying())
-        PlaylistStop();
+        StopOnAir();
     else if (list_.owner.ListState() == eZS_Stopped)
         StayStopped();
     list_.FireEvent("stop", FormatFixed(seconds, 3));
     if (seconds <= 0) return;
     list_.conductor.Watch();
     WatchTimedStop(seconds, stop);
+}
+
+void PlayControl::StopOnAir() {
+    const Item current = list_.items.Current();
+    const bool hasOnlyWaited = HasAwaited(current) && !isSought_;
+    PlaylistStop();
+    // The picture that stood until its time comes again.
+    if (hasOnlyWaited && !list_.switcher.SendBehindFade(current, -1)) current->ItemFilePosSet(-1);
 }
 
 // Counts by the clock while no frames of a background do.

@@ -1553,6 +1553,22 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
     EXPECT_THAT(list.Pictures(), testing::EndsWith(" 100-124 200-224"));
 }
 
+TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTime) {
+    ScheduledList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    list.Set("object::schedule_waitstart", "pause-in");
+    list.AddPictures(0, 5);
+    list.StartAt(list.AddPictures(10, 20), "13:00:00");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(10);
+    list.file->FilePlayStop(0);
+    list.record.Forget();
+    list.SetClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Pictures(), "10-19");
+}
+
 TEST_F(Schedule, AnItemPlaysWholeThoughTheListTurnsRoundWhileItWaitsForIt) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
         SCOPED_TRACE(rule);
