@@ -366,14 +366,10 @@ HRESULT ListPosition::Seek(const Item& item, double position) {
 }
 
 Item ListPosition::FindFirst() const {
-    Item first = list_.items.Current();
-    if (first && list_.items.IndexOf(first) < 0) return first;
-    if (!first) first = list_.items.At(0);
-    // Backwards the commands at its top come behind the first film.
-    const bool isAtTop = list_.owner.PlaybackRate() < 0 && list_.play.HasNeverPlayed();
-    for (int32_t index = 1; isAtTop && first && first->IsCommand() && index < list_.items.Count(); ++index)
-        first = list_.items.At(index);
-    return list_.items.FindPlayableFrom(first, list_.IsLoop());
+    if (list_.owner.PlaybackRate() < 0 && list_.play.HasNeverPlayed()) return FindBeginning();
+    const Item current = list_.items.Current();
+    if (current && list_.items.IndexOf(current) < 0) return current;
+    return list_.items.FindPlayableFrom(current ? current : list_.items.At(0), list_.IsLoop());
 }
 
 void ListPosition::GoToFirst() {

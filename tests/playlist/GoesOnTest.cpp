@@ -195,12 +195,14 @@ TEST(StoppedList, BeginsBackwardsBehindTheCommandsAtItsTop) {
     EXPECT_EQ(list.Count("mark"), 1);
 }
 
-TEST(StoppedList, TurnedRoundAtItsInPointBeginsAtItsEnd) {
-    OnePass list;
-    for (int first : {0, 100}) list.Add(LongFilm(), Pictures(first, first + 9));
-    EXPECT_EQ(list.file->FileInOutSet(0.2, 0), S_OK);
-    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
-    EXPECT_EQ(list.Play(), "109-100 9-5");
+TEST(StoppedList, TurnedRoundAtItsBeginningItBeginsAtItsEnd) {
+    for (const double in : {0.0, 0.2}) {
+        OnePass list;
+        for (int first : {0, 100}) list.Add(LongFilm(), Pictures(first, first + 9));
+        EXPECT_EQ(list.file->FileInOutSet(in, 0), S_OK);
+        EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+        EXPECT_EQ(list.Play(), in > 0 ? "109-100 9-5" : "109-100 9-0");
+    }
 }
 
 TEST(StoppedList, TellsOnceThatACommandAtItsTopPausesIt) {

@@ -1080,6 +1080,7 @@ TEST(PlaylistPlay, WhatIsAddedWhileItPlaysBackwardsBeginsAtItsOutPoint) {
         list.file->FileRateSet(-1);
         list.Add(clip, "out=0.2");
         list.Add(clip, "in=0.4 out=0.6");
+        list.playlist->PlaylistPosSet(0, 0, 0);
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOF", 2);
         std::vector<int> numbers;    // of the second one, the first time
