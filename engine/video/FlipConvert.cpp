@@ -31,6 +31,11 @@ bool HaveSameFormat(IZFFrame_I* a, IZFFrame_I* b) {
            VideoPropsEqual(&first.vidProps, &second.vidProps);
 }
 
+bool HasFields(IZFFrame_I* frame) {
+    Z_AV_PROPS props{};
+    return SUCCEEDED(frame->FrameAVPropsGet(&props)) && GetFieldOrder(&props.vidProps) != 0;
+}
+
 // Whether only the name of the pixel format or the frame rate has to change, or the pixels one by one.
 bool HasTargetGeometry(Z_VID_PROPS source, const Z_VID_PROPS& target) {
     source.fccType = target.fccType;
@@ -132,11 +137,14 @@ HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* targe
     if (options->mirror && step->isOwn) options->mirror = AfterTurn(*options->mirror);
     step->frame = frames[0];
     if (!second) return S_OK;
-    if (!HaveSameFormat(frames[0].Get(), frames[1].Get())) {    // as where a transition ends between two fields
-        if (!target) return S_OK;
-        Z_VID_PROPS whole = *target;
-        whole.eInterlace = eZI_Progressive;
+    // Not alike: as where a transition ends between two fields.
+    const bool areAlike = HaveSameFormat(frames[0].Get(), frames[1].Get());
+    if (!target && !areAlike) return S_OK;
+    // A progressive picture is converted whole, so that its rows look the same in each frame that shows it.
+    if (target && !(areAlike && HasFields(frames[0].Get()))) {
         for (ComPtr<IZFFrame_I>& frame : frames) {
+            Z_VID_PROPS whole = *target;
+            if (HasFields(frame.Get())) whole.eInterlace = eZI_Progressive;
             Step fitted{frame};
             if (HRESULT hr = ConvertInto(whole, -1, *options, &fitted); FAILED(hr)) return hr;
             frame = fitted.frame;

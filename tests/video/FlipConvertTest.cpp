@@ -193,6 +193,38 @@ TEST_F(FlipConvertTest, TwoFramesBecomeFields) {
     }
 }
 
+TEST_F(FlipConvertTest, APictureHasTheSameRowsAloneAndAsTwoFields) {
+    const struct {
+        const char* name;
+        eZFCC format;
+        int32_t width, height;
+        const char* options;
+    } cases[] = {
+        {"larger", eZFCC_UYVY, 1280, 720, ""},
+        {"larger, fast", eZFCC_UYVY, 1280, 720, "scaling_quality='1'"},
+        {"larger, soft", eZFCC_UYVY, 1280, 720, "scaling_quality='18'"},
+        {"cropped and mirrored", eZFCC_UYVY, 1280, 720, "crop='10%' mirror='vert'"},
+        {"smaller", eZFCC_UYVY, 2560, 1440, ""},
+        {"a little wider", eZFCC_UYVY, 2048, 1080, ""},
+        {"chroma of half the rows", eZFCC_YV12, 1920, 1080, ""},
+    };
+    for (const auto& c : cases)
+        for (eZInterlace order : {eZI_Field1First, eZI_Field2First}) {
+            SCOPED_TRACE(c.name);
+            TestPicture film(c.format, c.width, c.height);
+            FillImage(film.View(), 0xFF204060);
+            for (int top : {c.height / 2, c.height / 2 + 51})    // thin lines, as of a title
+                FillImage(RegionView(film.View(), {200, top, 1000, top + 2}), 0xFFFFFFFF);
+            const FramePtr frame = MakeFrame(film);
+            const Z_VID_PROPS target = Props(eZFCC_UYVY, 1920, 1080, order);
+            const PictureOptions options = Options(("<p " + std::string(c.options) + "/>").c_str());
+            FramePtr alone, woven;
+            ASSERT_EQ(FlipConvert(frame.Get(), nullptr, &target, -1, options, alone.Put()), S_OK);
+            ASSERT_EQ(FlipConvert(frame.Get(), frame.Get(), &target, -1, options, woven.Put()), S_OK);
+            EXPECT_TRUE(Show(alone.Get()).bytes == Show(woven.Get()).bytes) << order;
+        }
+}
+
 TEST_F(FlipConvertTest, KnowsFieldsOfLargerPictures) {
     const FramePtr frame = MakeFrame(Quarters(64, 32, eZI_Field1First));
     EXPECT_EQ(FrameVideoRefState(frame.Get()), VideoRef::None);
