@@ -158,7 +158,7 @@ HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
 }
 
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
-    return transition_.TransitionPutLastFrame(source, LastCropped().Get());
+    return transition_.TransitionPutLastFrame(source, PrepareForMix(lastFrame_.Get()).Get());
 }
 
 // ---- The step ----
@@ -312,8 +312,18 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     return S_OK;
 }
 
-ComPtr<IZFFrame_I> PlaylistOutput::LastCropped() {
-    return CropOnce(lastFrame_.Get(), options_->picture.Get().crop, Identity());
+// A side of a transition as the list shows it alone: cropped, and fitted as the list says, if it does.
+ComPtr<IZFFrame_I> PlaylistOutput::PrepareForMix(const ComPtr<IZFFrame_I>& frame) {
+    ComPtr<IZFFrame_I> prepared = CropOnce(frame, options_->picture.Get().crop, Identity());
+    const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
+    if (!prepared || ofList == eZST_Default) return prepared;
+    Z_AV_PROPS props = FrameAVPropsGet(prepared.Get());
+    ComPtr<IZFFrame_I> own;
+    if (props.vidProps.eScaleType == ofList || FAILED(CloneFrame(prepared.Get(), own.Put(), eZFC_Reference)))
+        return prepared;
+    props.vidProps.eScaleType = ofList;
+    own->FrameAVPropsSet(&props);
+    return own;
 }
 
 // S_FALSE: the frame was taken, it belongs to the item that is being left. TRANSITION_E_NONE: none runs.
@@ -323,7 +333,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
     const PictureOptions picture = options_->picture.Get();
-    *frame = CropOnce(*frame, picture.crop, Identity());
+    *frame = PrepareForMix(*frame);
     const auto giveAway = [&] {    // what waits to be mixed isn't on its way through the list
         const Counted gone(framesHere_, -1);
         return transition_.TransitionMixVideo(source, frame->Get());
@@ -334,7 +344,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
     output.isClocked = IsClocked_I();
-    output.lastFrame = LastCropped();
+    output.lastFrame = PrepareForMix(lastFrame_.Get());
     output.madeUp = MadeUpSound();
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     if (TreatsChannelsAlike()) output.sound.mostChannels = wanted.nChannels;
@@ -342,8 +352,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
                                   ToCorrect(frame->Get(), Identity()));
     Z_VID_PROPS& mix = output.props.vidProps;
-    const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
-    mix.eScaleType = ofList ? ofList : Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
+    mix.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
     if (picture.rotate && Formats().HasOutputSize()) {    // the list turns the mix, which then fits the output
         mix.eVideoFormat = eZVF_Custom;
         mix.nWidth = std::abs(std::exchange(mix.nHeight, mix.nWidth));

@@ -119,7 +119,7 @@ private:
     HRESULT ShowFrame(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& current);
     bool FadeInAtEnd(IUnknown* source);
     void PutInPause(IUnknown* source, IZFFrame_I* frame);
-    ComPtr<IZFFrame_I> LastCropped();
+    ComPtr<IZFFrame_I> PrepareForMix(const ComPtr<IZFFrame_I>& frame);
     HRESULT TakeLastPicture(ComPtr<IZFFrame_I>* frame);
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, std::deque<ComPtr<IZFFrame_I>>* rest);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);

@@ -328,7 +328,8 @@ TEST(Transition, TheOldFilmKeepsItsShape) {
     }
 }
 
-// Both films are green, get brighter from one corner to the other, and mean other samples than the output.
+// Both films are green, get brighter from one corner to the other, and mean other samples than the output. Each has a
+// scale type of its own, which holds where the list has none.
 TEST(Transition, TheListCutsAndTurnsBothSidesOfAFadeAsItDoesItsPictures) {
     const auto makeFilm = [](int width, int height) {
         return MakeClip({.name = "green.mkv",
@@ -349,8 +350,8 @@ TEST(Transition, TheListCutsAndTurnsBothSidesOfAFadeAsItDoesItsPictures) {
             MixingList list;
             list.SetOutput({.isWide = true, .width = 1280});
             for (auto [option, value] : options) list.Set(std::string("object::") + option, value);
-            list.Add(widens ? narrow : wide, "out=0.4");
-            list.AddFading(widens ? wide : narrow);
+            list.Describe(list.Add(widens ? narrow : wide, "out=0.4"), "file", {{"scale_type", "no-scale"}});
+            list.Describe(list.AddFading(widens ? wide : narrow), "file", {{"scale_type", "ignore-ar"}});
             list.PlayToEnd();
             const Shown before = list.From(-2)[5], after = list.From(-1).back();
             for (int i = 0; i < 20; ++i) {
