@@ -142,6 +142,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     outgoing_.isFrozen = isStalled_ = false;
     sound_.PutOutgoing(content, mutesOutgoing_, heard, SideDataGet(frame, kHeardSound).value);
     outgoingEnd_ += PlayedDuration(content);
+    nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(content));
     isWanted_ = false;
     wake_.notify_all();
     WaitUntilWanted(hold);
@@ -308,7 +309,7 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Hea
 bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
     const std::chrono::milliseconds patience = longestStall;
     const Clock::time_point limit =
-        Clock::now() +
+        std::max(Clock::now(), nextOutgoing_) +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));

@@ -76,8 +76,8 @@ public:
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come
 
-    // An incoming frame waits so long for a healthy outgoing side, and where no frame is due at its time for a second
-    // at least. Only tests change it: under a sanitizer such a film can stall for longer.
+    // An incoming frame waits so long for an outgoing one that is due, and for a second at least where the output has
+    // no clock. Only tests change it: under a sanitizer a healthy film can stall for longer.
     inline static std::atomic<std::chrono::milliseconds> longestStall{std::chrono::milliseconds(40)};
 
 private:
@@ -117,6 +117,8 @@ private:
     std::deque<Coming> coming_ GUARDED_BY(lock_);    // from the one that is shown on
     int64_t late_ GUARDED_BY(lock_) = 0;             // the next mix begins so long after the output frame that shows it
     int64_t outgoingEnd_ GUARDED_BY(lock_) = 0;      // of the last one, on the same line
+    // A live source or another list has its next frame only when the time of the last one is over.
+    std::chrono::steady_clock::time_point nextOutgoing_ GUARDED_BY(lock_){};
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
     bool wasShown_ GUARDED_BY(lock_) = false;    // that picture
     SoundFade sound_ GUARDED_BY(lock_);

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "formats/FrameProps.h"
 #include "foundation/FrameRuntime.h"
@@ -16,17 +17,17 @@ namespace {
 constexpr int kSamples = 1920;
 
 // Every byte of the picture has the one value, and every sample the other.
-ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample, bool hasSound = true) {
+ComPtr<IZFFrame_I> Frame(int number, uint8_t luma, int16_t sample, bool hasSound = true, int samples = kSamples) {
     Z_AV_PROPS props{};
     props.vidProps = Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9);
     if (hasSound) props.audProps = {1, 48000, 16, 0};
-    const std::vector<int16_t> sound(kSamples, sample);
+    const std::vector<int16_t> sound(samples, sample);
     ComPtr<IZFFrame_I> frame;
-    FactoryCreateFrameFromMem(props, TestPicture(props.vidProps, luma).bytes.data(), hasSound ? kSamples : 0,
+    FactoryCreateFrameFromMem(props, TestPicture(props.vidProps, luma).bytes.data(), hasSound ? samples : 0,
                               reinterpret_cast<const uint8_t*>(sound.data()), frame.Put());
     Z_TIME time{};
     time.rtStartTime = number * 40 * kMillisecond;
-    time.rtEndTime = time.rtStartTime + 40 * kMillisecond;
+    time.rtEndTime = time.rtStartTime + 40 * kMillisecond * samples / kSamples;
     frame->FrameTimeSet(&time);
     return frame;
 }
@@ -81,6 +82,31 @@ TEST(RunningTransition, ASideThatStallsStandsInSilenceUntilItGoesOn) {
         EXPECT_EQ(mixed.sample, 0);
         EXPECT_TRUE(put.get());
     }
+    RunningTransition::longestStall = patient;
+}
+
+// As another list has: its next frame comes when the time of the last one is over, and is no stall before that.
+TEST(RunningTransition, ASideWithAPaceOfItsOwnLosesNoSound) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
+    constexpr int kLong = 50 * kSamples;    // 2 s
+    RunningTransition sides(ThatShowsTheOldSideAlone(), false);
+    const auto mix = [&](int number) {
+        ComPtr<IZFFrame_I> frame = Frame(number, 100, 0, true, kLong);
+        EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true}), S_OK);
+        uint8_t* audio = nullptr;
+        frame->FrameAudioGetBytes(nullptr, &audio);
+        return reinterpret_cast<const int16_t*>(audio)[kLong - 1];
+    };
+    auto put = std::async(std::launch::async, [&] {
+        sides.PutOutgoing(Frame(0, 200, 8000, true, kLong).Get());
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        sides.PutOutgoing(Frame(50, 200, 8000, true, kLong).Get());
+    });
+    EXPECT_NEAR(mix(0), 8000, 8);
+    RunningTransition::longestStall = std::chrono::milliseconds(0);
+    EXPECT_NEAR(mix(50), 8000, 8);
+    sides.End();
+    put.get();
     RunningTransition::longestStall = patient;
 }
 
