@@ -308,6 +308,11 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Hea
 
 bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
     const std::chrono::milliseconds patience = longestStall;
+    // What was on air before the first mix was the outgoing side.
+    FrameContent last;
+    if (startTime_ == kNoTime && !hasOutgoing_ && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
+        if (RunsOn(*output_.lastFrame, last.time.eFFlags))
+            nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(last));
     const Clock::time_point limit =
         std::max(Clock::now(), nextOutgoing_) +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));

@@ -87,24 +87,26 @@ TEST(RunningTransition, ASideThatStallsStandsInSilenceUntilItGoesOn) {
 
 // As another list has: its next frame comes when the time of the last one is over, and is no stall before that.
 TEST(RunningTransition, ASideWithAPaceOfItsOwnLosesNoSound) {
-    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange({});
     constexpr int kLong = 50 * kSamples;    // 2 s
     RunningTransition sides(ThatShowsTheOldSideAlone(), false);
-    const auto mix = [&](int number) {
+    const ComPtr<IZFFrame_I> onAir = Frame(0, 200, 8000, true, kLong);
+    Z_TIME time = FrameTimeGet(onAir.Get());
+    time.eFFlags |= eZFF_Live;
+    onAir->FrameTimeSet(&time);
+    auto put = std::async(std::launch::async, [&] {
+        for (const int number : {50, 100}) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            sides.PutOutgoing(Frame(number, 200, 8000, true, kLong).Get());
+        }
+    });
+    for (const int number : {0, 50}) {
         ComPtr<IZFFrame_I> frame = Frame(number, 100, 0, true, kLong);
-        EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true}), S_OK);
+        EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true, .lastFrame = onAir}), S_OK);
         uint8_t* audio = nullptr;
         frame->FrameAudioGetBytes(nullptr, &audio);
-        return reinterpret_cast<const int16_t*>(audio)[kLong - 1];
-    };
-    auto put = std::async(std::launch::async, [&] {
-        sides.PutOutgoing(Frame(0, 200, 8000, true, kLong).Get());
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        sides.PutOutgoing(Frame(50, 200, 8000, true, kLong).Get());
-    });
-    EXPECT_NEAR(mix(0), 8000, 8);
-    RunningTransition::longestStall = std::chrono::milliseconds(0);
-    EXPECT_NEAR(mix(50), 8000, 8);
+        EXPECT_NEAR(reinterpret_cast<const int16_t*>(audio)[kLong - 1], 8000, 8) << number;
+    }
     sides.End();
     put.get();
     RunningTransition::longestStall = patient;
