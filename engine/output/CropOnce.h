@@ -1,6 +1,8 @@
 // A transition mixes pictures of different sizes, so a list crops both of its sides, and not the mix.
 #pragma once
+#include <cstdlib>
 #include <string>
+#include <utility>
 
 #include "output/Corrections.h"
 #include "video/FrameGeometry.h"
@@ -18,6 +20,15 @@ inline ComPtr<IZFFrame_I> CropOnce(const ComPtr<IZFFrame_I>& frame, const std::s
     ComPtr<IZFFrame_I> cropped = CropFrame(frame.Get(), crop);
     if (cropped != frame) MarkCropped(cropped.Get(), object);
     return cropped;
+}
+
+// What a picture has to fit so that it fits this output once it is turned.
+inline void TurnFormat(Z_VID_PROPS* output) {
+    output->eVideoFormat = eZVF_Custom;
+    output->nWidth = std::abs(std::exchange(output->nHeight, output->nWidth));
+    std::swap(output->nAspectX, output->nAspectY);
+    output->nRowBytes = 0;
+    if (output->eScaleType == eZST_Default) output->eScaleType = eZST_LetterBox;    // as for any picture that is turned
 }
 
 }    // namespace nolvaret

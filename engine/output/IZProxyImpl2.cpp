@@ -241,9 +241,20 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     const double rate = RateOf(time);
+    struct Geometry final : Passage {
+        explicit Geometry(BoundPictureOptions& options) : options(options) {}
+        bool HasNewLook() override { return options.HaveChanged(); }
+        BoundPictureOptions& options;
+    } passed(GetStages().picture);
+    // Cropped first and turned last, as the two sides of a transition are.
+    const PictureOptions picture = passed.options.Get();
+    ComPtr<IZFFrame_I> own(frame);
+    Z_AV_PROPS target = Formats().GetSlot(eZFT_Convert);
+    if (!HasAttachedObject(frame)) own = CropOnce(own, picture.crop, Identity());
+    if (picture.rotate && Formats().HasOutputSize()) TurnFormat(&target.vidProps);
     OutsideConverter::Frames frames;
-    if (GetStages().converter.SetupConverter(frame, Formats().GetSlot(eZFT_Convert), &frames, true, rate) != S_OK)
-        frames = {ComPtr<IZFFrame_I>(frame)};    // nothing to do, or failed: our own conversion follows anyway
+    if (GetStages().converter.SetupConverter(own.Get(), target, &frames, true, rate) != S_OK)
+        frames = {own};    // nothing to do, or failed: our own conversion follows anyway
     for (const ComPtr<IZFFrame_I>& converted : frames)
         if (HRESULT hr = RouteOutputFrame(channel, source, converted.Get()); FAILED(hr)) return hr;
     return S_OK;

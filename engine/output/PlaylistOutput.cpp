@@ -353,12 +353,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
                                   ToCorrect(frame->Get(), Identity()));
     Z_VID_PROPS& mix = output.props.vidProps;
     mix.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
-    if (picture.rotate && Formats().HasOutputSize()) {    // the list turns the mix, which then fits the output
-        mix.eVideoFormat = eZVF_Custom;
-        mix.nWidth = std::abs(std::exchange(mix.nHeight, mix.nWidth));
-        std::swap(mix.nAspectX, mix.nAspectY);
-        if (mix.eScaleType == eZST_Default) mix.eScaleType = eZST_LetterBox;    // as for any picture that is turned
-    }
+    if (picture.rotate && Formats().HasOutputSize()) TurnFormat(&mix);
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
         *frame = std::move(rest->front());

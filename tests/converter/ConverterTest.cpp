@@ -1,3 +1,7 @@
+#include <atomic>
+#include <cstdlib>
+#include <thread>
+
 #include "family/converter/ZFrameConverter.h"
 #include "formats/VideoFormats.h"
 #include "output/OutsideConverter.h"
@@ -56,6 +60,66 @@ TEST(Converter, APictureBehindAFilmHasItsSilence) {
             for (const KeptFrame& frame : list.PlayToEnd()) EXPECT_THAT(frame.Samples(), SizeIs(2 * 960));
         }
     }
+}
+
+TEST(Converter, APictureIsCroppedAndTurnedBeforeItIsFittedAlsoInAFade) {
+    RegisterClasses({{CLSID_ZFrameConverter, CreateObject<ZFrameConverter>}});
+    const std::string film = MakeClip({.name = "slope.mkv",
+                                       .frames = 10,
+                                       .width = 320,
+                                       .height = 180,
+                                       .video = "-vf geq=lum='40+X/4+Y/2':cb=128:cr=128 -c:v ffv1"});
+    for (auto [option, value] : {std::pair("object::rotate", "left"), {"object::crop", "10%,10%,0,0"}}) {
+        const auto play = [&](const char* usesConverter) {
+            KeepingList list;
+            list.Set("object::zfconverter", usesConverter);
+            list.Set(option, value);
+            const Z_VID_PROPS format = MakeVideoProps(eZVF_HD720_50p);
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            list.Add(film);
+            list.Add(film).As<IZProps>()->PropsSet(u"transition_in::time", u"0.2");
+            return list.PlayToEnd();
+        };
+        const std::vector<KeptFrame> with = play("true"), without = play("false");
+        ASSERT_EQ(with.size(), without.size());
+        for (size_t i = 0; i < with.size(); ++i) {
+            ASSERT_EQ(with[i].videoBytes, without[i].videoBytes);
+            int64_t difference = 0;
+            for (int at = 0; at < with[i].videoBytes; ++at)
+                difference += std::abs(with[i].video[at] - without[i].video[at]);
+            EXPECT_LT(difference / with[i].videoBytes, 2) << option << ' ' << i;
+        }
+    }
+}
+
+// The film gets brighter from left to right.
+TEST(Converter, APauseShowsANewCrop) {
+    RegisterClasses({{CLSID_ZFrameConverter, CreateObject<ZFrameConverter>}});
+    TestList list;
+    list.Set("object::zfconverter", "true");
+    list.Set("object::crop", "0,0,50%,0");
+    const Z_VID_PROPS format = MakeVideoProps(eZVF_HD720_50p);
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    list.Add(MakeClip({.name = "slope.mkv",
+                       .frames = 50,
+                       .width = 320,
+                       .height = 180,
+                       .video = "-vf geq=lum='50+X/2':cb=128:cr=128 -c:v ffv1"}));
+    std::atomic<int> left{0};
+    list.Watch([&](IZFrame* frame) {
+        FrameContent content;
+        content.Read(QueryFor<IZFFrame_I>(frame).Get());
+        if (list.State() == eZS_Paused) left = content.video[720 * 1280 + 1];    // in the middle row
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.file->FilePlayPause(0);
+    const auto waitFor = [&](int luma) {
+        while (std::abs(left - luma) > 8) std::this_thread::yield();
+    };
+    waitFor(50);
+    list.Set("object::crop", "50%,0,0,0");
+    waitFor(130);
+    list.Close();
 }
 
 ComPtr<IZFFrame_I> MakeFrame(eZVideoFormat format) {
