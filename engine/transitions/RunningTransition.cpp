@@ -229,10 +229,10 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     } else if (before) {
         CopySound(before.Get(), frame->Get());
     } else {
+        ChooseFields(FormatWith(outgoing_.frame.Get()));
         sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
         outgoingVolume_ = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
         incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
-        ChooseFields(FormatWith(outgoing_.frame.Get()));
         mixedOutgoing_ = outgoing_;
         if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
     }
@@ -262,7 +262,7 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
                showsFields = GetFieldOrder(&shown) != 0;
     // A mix with the fields of one side would take half the rows of the other one.
     const bool splitsFields = hasFields != leavesFields && !showsFields && HasTwiceTheRate(shown, video);
-    const bool losesFields = hasFields || (leavesFields && !showsFields);
+    const bool losesFields = hasFields || (leavesFields && !showsFields && !HasTwiceTheRate(shown, left));
     const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
@@ -343,11 +343,14 @@ MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {
 
 // Where one side has twice as many pictures, the other one's fields keep up with them, or they become fields.
 void RunningTransition::ChooseFields(const MixFormat& format) {
-    const bool wasShown = std::exchange(wasShown_, true);
-    if (!outgoing_.frame || outgoing_.isFrozen) return;
+    if (!outgoing_.frame || outgoing_.isFrozen || coming_.empty()) return;
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
     const bool hasFields = GetFieldOrder(&left) != 0, mixHasFields = GetFieldOrder(&format.video) != 0;
-    const bool isLate = wasShown && hasFields && !mixHasFields && HasTwiceTheRate(format.video, left);
+    // By its time: a mix may be so short that the output never shows it.
+    const int64_t begin = coming_.front().begin, end = coming_.size() > 1 ? coming_[1].begin : outgoingEnd_,
+                  field = (end - begin) / 2, mixed = outgoingEnd_ - sound_.OutgoingAhead() - late_;
+    const bool isLate = hasFields && !mixHasFields && HasTwiceTheRate(format.video, left) &&
+                        mixed + field / 2 + kRounding >= begin + field;
     const bool joins =
         BecomesFields(left, format.video) && coming_.size() > 1 && coming_.front().frame == outgoing_.frame;
     const ComPtr<IZFFrame_I> next = joins ? coming_[1].frame : nullptr;

@@ -390,16 +390,19 @@ TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
     }
 }
 
-// In the old film every other picture is dark.
+// In the old film every other picture is dark, or each second field.
 TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     const struct {
         int output, rate;    // rate: of the new film
-    } cases[] = {{50, 25}, {50, 30}, {25, 30}, {25, 24}, {50, 24}};
+        bool hasFields = false;
+    } cases[] = {{50, 25}, {50, 30}, {25, 30}, {25, 24}, {50, 24}, {50, 25, true}, {50, 30, true}, {50, 24, true}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate);
+        SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate << (c.hasFields ? ", fields" : ""));
         MixingList list;
         list.SetOutput({.rate = double(c.output)});
-        list.Add(Patterned(c.output, "if(mod(N,2),100,200)", ""), "out=0.4");
+        list.Add(c.hasFields ? Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1")
+                             : Patterned(c.output, "if(mod(N,2),100,200)", ""),
+                 "out=0.4");
         list.AddFading(Grey(100, 500, 2 * c.rate, c.rate));
         list.PlayToEnd();
         const std::vector<Shown> frames = list.From(-1);
