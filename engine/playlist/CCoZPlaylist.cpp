@@ -381,6 +381,9 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
             // The item waits with a frame from the other side of its break.
             if (turns) list_.position.GoBehindBreak(current);
         }
+        // A nested list goes to the film of that time by itself, and begins it at one end or the other.
+        const Item awaited = list_.play.FindAwaited();
+        if (awaited && awaited != current && NestedList(awaited)) PassRate(awaited);
         if (turns) list_.play.GoBackFromEnd();
         // What was opened at high speed waits with a picture that stands for many.
         const bool wasFast = std::abs(before) > 1 && ListState() > eZS_Closed;

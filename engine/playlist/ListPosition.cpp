@@ -220,7 +220,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     if (!goal.item) return PLAYLIST_E_NO_NEXT;
     if (starts && NestedList::IsAwaitedToBegin(list_)) {    // it stands there, perhaps with commands to come first
         const Item first = list_.IsPlaying() ? list_.items.Current() : list_.play.FindFirst();
-        if (goal.item == first && first->PlayPosition() <= goal.time) return S_FALSE;
+        const bool isAtStart = first && (first->RateIn(list_.Rate()) > 0 ? first->PlayPosition() <= goal.time
+                                                                         : first->PlayPosition() >= BeginningOf(first));
+        if (goal.item == first && isAtStart) return S_FALSE;
     }
     // So does one that sends what has just ended to behind its end.
     const bool isBehindItem = isBackwards ? time == FirstPicture() : ToRefTime(time) >= goal.item->ListDuration();

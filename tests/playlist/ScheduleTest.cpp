@@ -1587,6 +1587,31 @@ TEST_F(Schedule, AnItemPlaysWholeThoughTheListTurnsRoundWhileItWaitsForIt) {
     }
 }
 
+TEST_F(Schedule, AnItemOfANestedListPlaysWholeThoughTheListAroundItTurnsRoundInItsWait) {
+    for (const std::string rule : {"stop", "pause-out", "pause-in"}) {
+        for (const bool isBack : {false, true}) {    // by then
+            SCOPED_TRACE(rule + (isBack ? ", back again" : ""));
+            ScheduledList list;
+            list.Set("loop", "false");
+            list.Set("rate_control", "1");
+            list.AddPictures(0, 3);
+            const ComPtr<IZItem> nested = list.Add("", "playlist");
+            nested.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
+            ComPtr<IZItem> film;
+            nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 250})), u"in=4 out=4.2", nullptr,
+                                                 film.Put());
+            list.StartAt(film, "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+            list.file->FileRateSet(-1);
+            if (isBack) list.file->FileRateSet(1);
+            list.SetClock("12:59:59.600");
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::EndsWith(isBack ? " 100-104" : " 104 103 102 101 100 2 1 0"));
+        }
+    }
+}
+
 TEST_F(Schedule, ANestedListBeginsAtItsStartWhereverAClientHasSentIt) {
     ScheduledList list;
     list.Set("loop", "false");
