@@ -164,10 +164,7 @@ size_t RunningTransition::CountPassed() const {
     return passed;
 }
 
-void RunningTransition::Show(OutgoingPicture picture) {
-    outgoing_ = std::move(picture);
-    wasShown_ = false;
-}
+void RunningTransition::Show(OutgoingPicture picture) { outgoing_ = std::move(picture); }
 
 bool RunningTransition::WaitUntilWanted(Hold& hold) {
     while (!isWanted_ && !isOver_ && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);

@@ -120,7 +120,6 @@ private:
     // A live source or another list has its next frame only when the time of the last one is over.
     std::chrono::steady_clock::time_point nextOutgoing_ GUARDED_BY(lock_){};
     OutgoingPicture outgoing_ GUARDED_BY(lock_);
-    bool wasShown_ GUARDED_BY(lock_) = false;    // that picture
     SoundFade sound_ GUARDED_BY(lock_);
     bool isOutgoingBack_ GUARDED_BY(lock_) = false;    // see StopOutgoingSound
     ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // the last one
