@@ -258,7 +258,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
 
 void PlayControl::StopOnAir() {
     const Item current = list_.items.Current();
-    const bool hasOnlyWaited = HasAwaited(current) && !isSought_;
+    const bool hasOnlyWaited = HasAwaited(current) && !isSought_ && !current->IsInterrupted();
     PlaylistStop();
     // The picture that stood until its time comes again.
     if (hasOnlyWaited && !list_.switcher.SendBehindFade(current, -1)) current->ItemFilePosSet(-1);

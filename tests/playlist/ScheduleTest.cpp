@@ -1554,19 +1554,24 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
 }
 
 TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTime) {
-    ScheduledList list;
-    list.Set("loop", "false");
-    list.Set("rate_control", "1");
-    list.Set("object::schedule_waitstart", "pause-in");
-    list.AddPictures(0, 5);
-    list.StartAt(list.AddPictures(10, 20), "13:00:00");
-    ASSERT_EQ(list.Start(), S_OK);
-    list.WaitForPicture(10);
-    list.file->FilePlayStop(0);
-    list.record.Forget();
-    list.SetClock("13:00:00");
-    list.record.WaitForEvent("EOL");
-    EXPECT_EQ(list.Pictures(), "10-19");
+    for (const bool hasNews : {false, true}) {
+        SCOPED_TRACE(hasNews);
+        ScheduledList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", "pause-in");
+        list.AddPictures(0, 5);
+        const ComPtr<IZItem> awaited = list.AddPictures(10, 20);
+        list.StartAt(awaited, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(10);
+        if (hasNews) awaited->FileNameSet(BStr(MakeClip({.frames = 50})), u"change_type=break in=0.8 out=1");
+        list.file->FilePlayStop(0);
+        list.record.Forget();
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(hasNews ? "20-24 1[01]-19" : "10-19"));
+    }
 }
 
 TEST_F(Schedule, AnItemPlaysWholeThoughTheListTurnsRoundWhileItWaitsForIt) {
