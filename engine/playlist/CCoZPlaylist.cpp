@@ -532,6 +532,8 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
             return hr;
         list_.play.ForgetMissed();
+        // A new list that plays backwards would begin with its last item.
+        if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();
         if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
         const HRESULT hr = byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);
         if (FAILED(hr)) return hr;
@@ -839,7 +841,7 @@ void CCoZPlaylist::ResumeAfterPause_I() {
     list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, [this] {
         ApiHold api(list_.locks, "ResumeAfterPause_I");    // or the next item's first frame might still find the pause
         FinishPause(list_.play.PlayPendingNext() == PLAYLIST_E_END ? eZS_Stopped : eZS_Running);
-        list_.titles.FollowPause();
+        if (api) list_.titles.FollowPause();
         return S_OK;
     });
 }

@@ -205,6 +205,16 @@ TEST(StoppedList, TurnedRoundAtItsBeginningItBeginsAtItsEnd) {
     }
 }
 
+TEST(StoppedList, BeginsBackwardsWithTheItemThatAClientStarts) {
+    OnePass list;
+    const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(100, 109));
+    EXPECT_EQ(list.file->FileRateSet(-1), S_OK);
+    EXPECT_EQ(first->FilePlayStart(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs(), "9-0");
+}
+
 TEST(StoppedList, TellsOnceThatACommandAtItsTopPausesIt) {
     OnePass list;
     Command(list.playlist.Get(), u"pause", u"0.2");
