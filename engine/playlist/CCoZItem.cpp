@@ -332,10 +332,11 @@ bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
 
 // One that takes over goes on behind the last picture of the other one, which may have been of another kind.
 void CCoZItem::FilmBegins(bool isAnew) {
-    const double rate = range_.Get().inputRate;
+    const PlayRange::Values left = range_.Get();
+    const double rate = left.inputRate;
     const int64_t next = Position() + (rate > 0 ? ToRefTime(1 / rate) : 0);
     UpdateRange();
-    live_.SetPosition(isAnew ? 0 : next);
+    if (isAnew || !left.isLive) live_.SetPosition(isAnew ? 0 : next);    // a live one counts on by itself
 }
 
 void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {
