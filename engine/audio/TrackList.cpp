@@ -176,8 +176,8 @@ void TrackList::NumberVirtualTracks() {
 }
 
 bool TrackList::TreatsChannelsAlike() const {
-    return std::ranges::all_of(tracks_, [&](const Track& track) {
-        const TrackLevels& first = *tracks_.front();
+    return std::ranges::all_of(known_, [&](const Track& track) {
+        const TrackLevels& first = *known_.front();
         return track->mode == eZAT_Enabled && !track->isVirtual && track->outputChannels < 1 &&
                std::ranges::is_sorted(track->order) &&
                std::ranges::count(track->gainsDb, first.gainsDb[0]) == std::ssize(track->gainsDb) &&
