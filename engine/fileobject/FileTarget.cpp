@@ -444,6 +444,8 @@ bool CCoZFile::AwaitPicture(Change& change) {
     const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
     for (int tries = 0; change.position >= 0 && Clock::now() < latest; ++tries) {
         if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
+        if (endedIn_ == stretch_) wait(kLeastLead, [&] { return endedIn_ != stretch_; });    // another pass may begin
+        if (endedIn_ == stretch_ || departures_ != change.departures) return true;
         const bool stood = stands();
         if (stood) {
             reader->FilePosSet(change.position = NextPicture(), 0);
@@ -474,6 +476,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
         wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
         if (handOver_.Held() && stretch_ == change.stretch) return true;
         handOver_.End();
+        if (tries >= kMostAims && !hasMoved()) return true;    // the present one gives no more pictures
     }
     return true;
 }
