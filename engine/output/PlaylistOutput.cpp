@@ -1,7 +1,6 @@
 #include "output/PlaylistOutput.h"
 
 #include <chrono>
-#include <cstdlib>
 #include <thread>
 #include <utility>
 

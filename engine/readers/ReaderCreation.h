@@ -10,7 +10,7 @@ bool IsDecoderAvailable();
 
 HRESULT CreateDSReader(ComPtr<IZPacker_I>* reader);
 
-// Both use the file object's own properties, whose root is given. `target`: the options of a target that isn't the
+// Both read the file object's properties, whose root is given. `target`: the options of a target that isn't the
 // object's present one.
 HRESULT CreateImageReader(const XMLParse::XMLNodePtr& ownerRoot, ComPtr<IZPacker_I>* reader,
                           const XMLParse::XMLNodePtr& target = {});

@@ -759,7 +759,6 @@ TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
     }
 }
 
-// The output keeps its rate, so the stream gives way, a frame in a second.
 TEST(Stream, ACameraWithoutTimesIsAsFastAsItSends) {
     const std::string pictures = ReadWholeFile(
         MakeClip({.name = "camera.mpjpeg", .video = "-c:v mjpeg -q:v 3", .soundSeconds = 0, .more = "-f mpjpeg"}));
@@ -789,6 +788,7 @@ TEST(Stream, PicturesAreEvenHoweverTheyArrive) {
     }
 }
 
+// The output keeps its rate, so the stream gives way, a frame in a second.
 TEST(Stream, KeepsItsBufferBetweenItsLimits) {
     using Step = LivePace::Step;
     constexpr struct {
