@@ -197,13 +197,14 @@ HRESULT IZAudioImpl::AudioChannelsPerTrackGet(int32_t* channels) {
 HRESULT IZAudioImpl::AudioTrackAdd(int32_t sourceTrack, const char16_t* channels, const char16_t* description,
                                    IZAudioTrack** track) {
     if (track) *track = nullptr;
-    TrackList::Track added;    // the last one is ours
-    const HRESULT hr = WithAllHeard([&](TrackList& list) {
-        return list.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
-    });
-    if (FAILED(hr) || !track) return hr;
-    return WithOwnTracks([&](TrackList&) {
-        *track = HandleOf(Tracks(), added);
+    return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // as in WithAllHeard
+        TrackList::Track added;                                              // the last one is ours
+        const auto add = [&](TrackList& tracks) {
+            return tracks.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
+        };
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { add(copy); });
+        const HRESULT hr = add(list);
+        if (SUCCEEDED(hr) && track) *track = HandleOf(Tracks(), added);
         return hr;
     });
 }
