@@ -45,8 +45,13 @@ struct SenderTest : testing::Test {
         return count;
     }
 
+    // For one player, which keeps the sender's pace.
+    HRESULT Pull(int64_t maxWait) { return sender->SourceFrameGetEx(&puller, maxWait, pulled.Put(), kFollowsPace); }
+
     Journal journal;
     ComPtr<TestSender> sender = MakeObject<TestSender>();
+    int64_t puller = 0;
+    ComPtr<IZFrame> pulled;
 };
 
 // Only its answer to a frame tells whether a receiver is on air, and sets the pace.
@@ -100,43 +105,37 @@ TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
 // It is interrupted while the next frame waits for its time.
 TEST_F(SenderTest, InDirectModeItSendsNothingToAPlayerThatHasGoneOffAir) {
     sender->tree.Set("rate_control", 2);
-    int64_t player = 0;
-    ComPtr<IZFrame> frame;
-    auto get = [&](int64_t maxWait) { return sender->SourceFrameGetEx(&player, maxWait, frame.Put(), kFollowsPace); };
     sender->SenderOpen_I();
-    EXPECT_EQ(get(0), Z_E_TIMEOUT);
+    EXPECT_EQ(Pull(0), Z_E_TIMEOUT);
     EXPECT_EQ(sender->Put(0, eZFF_Break), S_OK);
-    EXPECT_EQ(get(0), S_OK);
-    EXPECT_EQ(get(1), Z_E_TIMEOUT);    // it is on air
+    EXPECT_EQ(Pull(0), S_OK);
+    EXPECT_EQ(Pull(1), Z_E_TIMEOUT);    // it is on air
     auto put = std::async(std::launch::async, [&] { return sender->Put(1); });
     std::this_thread::sleep_for(ToDuration(kFrame / 4));
     for (int i = 0; i < 20; ++i) {
-        ASSERT_EQ(get(0), Z_E_TIMEOUT) << i;
+        ASSERT_EQ(Pull(0), Z_E_TIMEOUT) << i;
         std::this_thread::sleep_for(ToDuration(kFrame / 8));
     }
-    EXPECT_EQ(get(60 * kSecond), S_OK);
-    EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, kFrame);
+    EXPECT_EQ(Pull(60 * kSecond), S_OK);
+    EXPECT_EQ(TimeOf(pulled.Get()).rtStartTime, kFrame);
     EXPECT_EQ(put.get(), S_OK);
 }
 
 // It is cued to another place before the turn of the list that plays it.
 TEST_F(SenderTest, InDirectModeItWaitsAgainWithWhatFollowsAFlush) {
     sender->tree.Set("rate_control", 2);
-    int64_t player = 0;
-    ComPtr<IZFrame> frame;
-    auto get = [&](int64_t maxWait) { return sender->SourceFrameGetEx(&player, maxWait, frame.Put(), kFollowsPace); };
     sender->SenderOpen_I();
-    EXPECT_EQ(get(0), Z_E_TIMEOUT);
+    EXPECT_EQ(Pull(0), Z_E_TIMEOUT);
     for (int number : {0, 10}) {
         EXPECT_EQ(sender->Put(number, eZFF_Break), S_OK);
-        EXPECT_EQ(get(0), S_OK);
-        EXPECT_EQ(TimeOf(frame.Get()).rtStartTime, number * kFrame);
+        EXPECT_EQ(Pull(0), S_OK);
+        EXPECT_EQ(TimeOf(pulled.Get()).rtStartTime, number * kFrame);
         auto put = std::async(std::launch::async, [&] { return sender->Put(number + 1); });
         auto isOver = [&] { return put.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
         while (sender->Stat("rate_control") != "direct_wait" && !isOver()) std::this_thread::yield();
         sender->ChannelsPutFlush_I();
         EXPECT_EQ(put.get(), E_ABORT);
-        for (int64_t maxWait : {int64_t{0}, kSecond}) EXPECT_EQ(get(maxWait), E_ABORT);
+        for (int64_t maxWait : {int64_t{0}, kSecond}) EXPECT_EQ(Pull(maxWait), E_ABORT);
     }
 }
 

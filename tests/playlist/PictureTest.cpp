@@ -87,19 +87,25 @@ TEST(PlaylistPicture, StillsLastAsLongAsAskedForInAnyFormat) {
     }
 }
 
-TEST(PlaylistPicture, ATurnedItemIsAsHighAsItWasWide) {
-    TestList list;
-    list.Add("colorbars-pal", "out=1").As<IZProps>()->PropsSet(u"object::rotate", u"right");
+// Of its last picture.
+Z_VID_PROPS PlayedFormat(TestList& list) {
     Z_AV_PROPS shown{};
     list.Watch([&](IZFrame* frame) {
         if (list.State() > eZS_Stopped) frame->FrameAVPropsGet(&shown);
     });
-    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitForEvent("EOF");
     list.Close();
-    EXPECT_EQ(shown.vidProps.nWidth, 576);
-    EXPECT_EQ(std::abs(shown.vidProps.nHeight), 720);
-    EXPECT_EQ(shown.vidProps.nAspectX * 4, shown.vidProps.nAspectY * 3);
+    return shown.vidProps;
+}
+
+TEST(PlaylistPicture, ATurnedItemIsAsHighAsItWasWide) {
+    TestList list;
+    list.Add("colorbars-pal", "out=1").As<IZProps>()->PropsSet(u"object::rotate", u"right");
+    const Z_VID_PROPS shown = PlayedFormat(list);
+    EXPECT_EQ(shown.nWidth, 576);
+    EXPECT_EQ(std::abs(shown.nHeight), 720);
+    EXPECT_EQ(shown.nAspectX * 4, shown.nAspectY * 3);
 }
 
 // Of a film that has that size already.
@@ -111,15 +117,9 @@ TEST(PlaylistPicture, ACroppedListKeepsItsSizeAlsoWithoutAPixelFormat) {
     ASSERT_EQ(list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format), S_OK);
     list.Set("object::crop", "8,4,0,0");
     list.Add(MakeClip({.frames = 5, .width = 64, .height = 48}));
-    Z_AV_PROPS shown{};
-    list.Watch([&](IZFrame* frame) {
-        if (list.State() > eZS_Stopped) frame->FrameAVPropsGet(&shown);
-    });
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForEvent("EOF");
-    list.Close();
-    EXPECT_EQ(shown.vidProps.nWidth, 64);
-    EXPECT_EQ(std::abs(shown.vidProps.nHeight), 48);
+    const Z_VID_PROPS shown = PlayedFormat(list);
+    EXPECT_EQ(shown.nWidth, 64);
+    EXPECT_EQ(std::abs(shown.nHeight), 48);
 }
 
 // A narrow white picture in a wide one.

@@ -383,9 +383,7 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.listRule << "/" << c.itemRule << ", place " << c.place);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", c.listRule);
         list.Set("object::background", c.hasBackground ? "blue" : "");
         list.AddPictures(0, 5);
@@ -678,9 +676,7 @@ TEST_F(Schedule, AStreamThatWaitsRunsOnUntilItsTime) {
             isHalfSent = true;
             isHalfSent.notify_one();
         };
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::background", "");
         list.Set("object::schedule_waitstart", "pause-in");
         list.AddPictures(0, 5);
@@ -742,9 +738,7 @@ TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
 TEST_F(Schedule, WaitsForAnItemBehindACommandThatHadItsOwnTime) {
     for (const std::string rule : {"stop", "skip", "pause-out"}) {
         SCOPED_TRACE(rule);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", rule);
         const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
         list.AddPictures(0, 5);
@@ -776,9 +770,7 @@ TEST_F(Schedule, ATimedStopEndsNoWaitForAStartTime) {
                  {"pause-out", true, eZS_Stopped}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + (c.hasCommand ? " behind a command" : ""));
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", c.rule);
         list.AddPictures(0, 5);
         list.playlist->PlaylistCommandAdd(u"stop", u"0.2");
@@ -800,9 +792,7 @@ TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const std::string how : {"pause", "stop"}) {
             SCOPED_TRACE(how + " in " + rule);
-            ScheduledList list;
-            list.Set("loop", "false");
-            list.Set("rate_control", "1");
+            ScheduledPass list;
             list.Set("object::schedule_waitstart", rule);
             const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
             list.AddPictures(0, 5);
@@ -902,9 +892,7 @@ TEST_F(Schedule, GoesOnWhenTheItemThatItPausesOnIsMissingByThen) {
 TEST_F(Schedule, DoesNotBeginAgainWhenTheLastItemIsMissingAtItsTime) {
     for (const std::string rule : {"pause-out", "stop", "play"}) {
         SCOPED_TRACE(rule);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::file.check_at_add", "false");
         list.Set("object::schedule_waitstart", rule);
         list.AddPictures(0, 5);
@@ -1053,9 +1041,7 @@ TEST_F(Schedule, WhatItWaitsBehindPlaysOnceMoreWhenItIsStarted) {
     } cases[] = {{"stop", false, false}, {"stop", true, false}, {"stop", true, true}, {"pause-out", true, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + (c.isNested ? ", nested" : "") + (c.byClock ? ", by the clock" : ""));
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", c.rule);
         ComPtr<IZItem> item;
         if (c.isNested)
@@ -1187,9 +1173,7 @@ TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
     } cases[] = {{"", "", "gain"}, {"stop_out", "0.6", ""}, {"pause_in", "0.6", ""}, {"", "", "pause"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.option << c.command);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.StartAt(list.AddPictures(0, 10), "13:00:00");
         const ComPtr<IZItem> second = list.AddPictures(11, 20);
         if (*c.option) second.As<IZProps>()->PropsSet(BStr(c.option), BStr(c.value));
@@ -1206,9 +1190,7 @@ TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
 TEST_F(Schedule, AnEndlessStopBetweenItemsHoldsTheAutomaticOnesBehindIt) {
     for (const bool byCommand : {false, true}) {
         SCOPED_TRACE(byCommand ? "a command" : "stop_out");
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const ComPtr<IZItem> first = list.AddPictures(0, 10);
         list.StartAt(first, "13:00:00");
         if (byCommand)
@@ -1301,9 +1283,7 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     for (const std::string_view meanwhile : {"", "advert", "news", "pause"}) {
         SCOPED_TRACE(meanwhile);
         const bool pauses = meanwhile == "pause", hasAdvert = meanwhile == "advert", hasNews = meanwhile == "news";
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const ComPtr<IZItem> film = list.Add(clip, "out=3");
         auto addBreak = [&](double time, const char16_t* range) {
             ComPtr<IZItem> item;
@@ -1386,9 +1366,7 @@ TEST_F(Schedule, ABreakBeginsAtItsStartThoughTheListHasTurnedRoundSinceItIsOpen)
 
 TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
     for (const bool isNested : {false, true}) {
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const std::string clip = MakeClip({.frames = 250});
         ComPtr<IZItem> film = list.Add(isNested ? "" : clip, isNested ? "playlist" : "out=4"), advert;
         if (isNested) film.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(clip), u"out=4", nullptr, film.Put());
@@ -1413,9 +1391,7 @@ TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
 TEST_F(Schedule, ABreakInsideANestedListWaitsWhileTheOuterOneDoesNotPlay) {
     for (const std::string_view meanwhile : {"pause", "stop", "advert"}) {
         SCOPED_TRACE(meanwhile);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const std::string clip = MakeClip({.frames = 250});
         const ComPtr<IZItem> nested = list.Add("", "playlist");
         ComPtr<IZItem> film, advert;
@@ -1444,9 +1420,7 @@ TEST_F(Schedule, AFilmInANestedListStartsThoughABreakOfItsItemPlays) {
     const std::string clip = MakeClip({.frames = 250});
     for (const bool isDeep : {false, true}) {
         SCOPED_TRACE(isDeep);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const ComPtr<IZItem> item = list.Add("", "playlist");
         item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(clip), u"in=4 out=8", nullptr);
         auto films = item.As<IZPlaylist>();
@@ -1513,9 +1487,7 @@ TEST_F(Schedule, ANestedListLeavesOutWhatIsToBeSkipped) {
 TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
     for (const bool isLate : {false, true}) {
         SCOPED_TRACE(isLate);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.AddPictures(150, 200);
         const ComPtr<IZItem> own = list.AddPictures(100, isLate ? 150 : 110),
                              leader = isLate ? own : list.AddPictures(0, 25), follower = list.AddPictures(200, 210);
@@ -1534,9 +1506,7 @@ TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
 }
 
 TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
-    ScheduledList list;
-    list.Set("loop", "false");
-    list.Set("rate_control", "1");
+    ScheduledPass list;
     list.AddPictures(0, 25);
     const ComPtr<IZItem> awaited = list.AddPictures(100, 125);
     list.AddPictures(200, 225);
@@ -1556,9 +1526,7 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
 TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTime) {
     for (const bool hasNews : {false, true}) {
         SCOPED_TRACE(hasNews);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", "pause-in");
         list.AddPictures(0, 5);
         const ComPtr<IZItem> awaited = list.AddPictures(10, 20);
@@ -1577,9 +1545,7 @@ TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTi
 TEST_F(Schedule, AnItemPlaysWholeThoughTheListTurnsRoundWhileItWaitsForIt) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
         SCOPED_TRACE(rule);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::schedule_waitstart", rule);
         list.AddPictures(0, 3);
         list.StartAt(list.AddPictures(100, 105), "13:00:00");
@@ -1596,9 +1562,7 @@ TEST_F(Schedule, AnItemOfANestedListPlaysWholeThoughTheListAroundItTurnsRoundInI
     for (const std::string rule : {"stop", "pause-out", "pause-in"}) {
         for (const bool isBack : {false, true}) {    // by then
             SCOPED_TRACE(rule + (isBack ? ", back again" : ""));
-            ScheduledList list;
-            list.Set("loop", "false");
-            list.Set("rate_control", "1");
+            ScheduledPass list;
             list.AddPictures(0, 3);
             const ComPtr<IZItem> nested = list.Add("", "playlist");
             nested.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
@@ -1618,9 +1582,7 @@ TEST_F(Schedule, AnItemOfANestedListPlaysWholeThoughTheListAroundItTurnsRoundInI
 }
 
 TEST_F(Schedule, ANestedListBeginsAtItsStartWhereverAClientHasSentIt) {
-    ScheduledList list;
-    list.Set("loop", "false");
-    list.Set("rate_control", "1");
+    ScheduledPass list;
     list.AddPictures(0, 5);
     const ComPtr<IZItem> nested = list.Add("", "playlist");
     ComPtr<IZItem> film;
@@ -1639,9 +1601,7 @@ TEST_F(Schedule, AFeedPlaysAtItsTime) {
         SCOPED_TRACE(place);
         const bool isBreak = place == "break";
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         const ComPtr<IZItem> film = list.Add(MakeClip({.frames = 250}), "in=4 out=8");
         ComPtr<IZItem> feed;
         if (isBreak) {
@@ -1675,9 +1635,7 @@ TEST_F(Schedule, AListByNameThatHasGoneOrHangsCutsNothingOff) {
             hasHung.count_down();
             if (hangs) isOver.wait();
         };
-        ScheduledList list;
-        list.Set("loop", "false");
-        list.Set("rate_control", "1");
+        ScheduledPass list;
         list.Set("object::background", "");
         ASSERT_EQ(studio.Start(), S_OK);
         list.Add(MakeClip({.frames = 250}), "in=2 out=8");

@@ -109,4 +109,12 @@ struct ScheduledList : TestList {
     ComPtr<IZScheduler> scheduler = playlist.As<IZScheduler>();
 };
 
+// Plays once, by the clock.
+struct ScheduledPass : ScheduledList {
+    ScheduledPass() {
+        Set("loop", "false");
+        Set("rate_control", "1");
+    }
+};
+
 }    // namespace nolvaret

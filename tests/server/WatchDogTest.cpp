@@ -174,6 +174,16 @@ TEST(WatchDog, AFilmThatWaitsForItsTurnLosesNothingToRepeatedDeaths) {
     EXPECT_EQ(Numbers(player.record), Count(0, 99));
 }
 
+// One after the other, as each begins with that opening. `beforeLast` may end it.
+void KillServersIn(EndlessOpening& opening, size_t count, const std::function<void()>& beforeLast) {
+    for (std::set<pid_t> killed; killed.size() < count;) {
+        pid_t server = 0;
+        WaitUntil([&] { return (server = opening.Server()) != 0 && killed.insert(server).second; });
+        if (killed.size() == count) beforeLast();
+        kill(server, SIGKILL);
+    }
+}
+
 TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
     EndlessOpening pipe;
     const std::string film = MakeClip({}), link = MakeFile("link.mp4", "");
@@ -185,12 +195,7 @@ TEST(WatchDog, ServersThatDieInTheReopeningCostNoPicture) {
         KillServer(player.object.Get());
     });
     player.Play();
-    for (std::set<pid_t> killed; killed.size() < 4;) {
-        pid_t server = 0;
-        WaitUntil([&] { return (server = pipe.Server()) != 0 && killed.insert(server).second; });
-        if (killed.size() == 4) PointTo(link, film);
-        kill(server, SIGKILL);
-    }
+    KillServersIn(pipe, 4, [&] { PointTo(link, film); });
     player.record.WaitForEvent("EOF stop");
     player.record.WaitForEvent("watch-dog update");
     EXPECT_EQ(Numbers(player.record), Count(0, 99));
@@ -209,12 +214,7 @@ TEST(WatchDog, ServersThatDieInTheOpeningOfWhatWaitsCostNothing) {
         KillServer(player.object.Get(), "object::zserver_pid.loop");
     });
     player.Play();
-    for (std::set<pid_t> killed; killed.size() < 3;) {
-        pid_t server = 0;
-        WaitUntil([&] { return (server = pipe.Server()) != 0 && killed.insert(server).second; });
-        if (killed.size() == 3) PointTo(link, film);
-        kill(server, SIGKILL);
-    }
+    KillServersIn(pipe, 3, [&] { PointTo(link, film); });
     player.record.WaitForEvent("EOF stop");
     std::vector<int> want = Count(0, 30);
     for (const auto& part : {Count(35, 49), Count(31, 99)}) want.insert(want.end(), part.begin(), part.end());
