@@ -91,7 +91,8 @@ public:
     enum Wants { Frames = 1, Events = 2, FramesAndEvents = 3 };
     explicit Plugin(Wants wants) : wants_(wants) {}
 
-    // Changes the frame itself, or leaves it and puts another one into newFrame. userData is what PluginsAdd was given.
+    // Changes the frame itself, or leaves it and puts another one into newFrame, which is never null here. userData is
+    // what PluginsAdd was given.
     HRESULT OnMediaReceive(int64_t /*userData*/, IUnknown* /*sender*/, IUnknown* /*frame*/,
                            IUnknown** /*newFrame*/) override {
         return S_OK;
@@ -105,22 +106,43 @@ public:
 
     HRESULT QueryInterface(const GUID& id, void** object) override {
         if (!object) return E_POINTER;
-        if (id == IID_IZCallback && (wants_ & Events)) {
-            AddRef();
+        if (id == IID_IZCallback && (wants_ & Events))
             *object = static_cast<IZCallback*>(&callback_);
-            return S_OK;
-        }
-        // IZFProcess has no methods of its own.
-        return ClientObject::QueryInterface(id == IID_IZFProcess && (wants_ & Frames) ? IID_IZPlugin : id, object);
+        else if (id == IID_IZPlugin || (id == IID_IZFProcess && (wants_ & Frames)))    // which has no methods of its own
+            *object = static_cast<IZPlugin*>(&calls_);
+        else
+            return ClientObject::QueryInterface(id, object);
+        AddRef();
+        return S_OK;
     }
 
 private:
     // A part of the plug-in, counted with it.
-    struct Callback final : IZCallback {
-        explicit Callback(Plugin* plugin) : owner(plugin) {}
+    template <class Interface>
+    struct Part : Interface {
+        explicit Part(Plugin* plugin) : owner(plugin) {}
         HRESULT QueryInterface(const GUID& id, void** object) override { return owner->QueryInterface(id, object); }
         uint32_t AddRef() override { return owner->AddRef(); }
         uint32_t Release() override { return owner->Release(); }
+        Plugin* owner;
+    };
+
+    struct Calls final : Part<IZPlugin> {
+        using Part::Part;
+        HRESULT OnMediaReceive(int64_t userData, IUnknown* sender, IUnknown* frame, IUnknown** newFrame) override {
+            if (!newFrame) return E_POINTER;    // then the engine calls again, with a place for it
+            return owner->OnMediaReceive(userData, sender, frame, newFrame);
+        }
+        HRESULT OnMediaEnd(int64_t userData, IUnknown* sender, uint32_t flags) override {
+            return owner->OnMediaEnd(userData, sender, flags);
+        }
+        HRESULT OnMediaFlush(int64_t userData, IUnknown* sender, uint32_t flags) override {
+            return owner->OnMediaFlush(userData, sender, flags);
+        }
+    };
+
+    struct Callback final : Part<IZCallback> {
+        using Part::Part;
         HRESULT OnEvent(int64_t, const char16_t* channel, const char16_t* event, const char16_t* param,
                         IUnknown* object) override {
             try {
@@ -130,10 +152,10 @@ private:
             }
         }
         HRESULT OnFrame(int64_t, const char16_t*, IUnknown*) override { return S_OK; }
-        Plugin* owner;
     };
 
     const Wants wants_;
+    Calls calls_{this};
     Callback callback_{this};
 };
 

@@ -268,7 +268,8 @@ struct IZPlugins : IUnknown {
 
 // Written by the client. A plug-in that wants frames also answers IZFProcess, one that wants events IZCallback.
 struct IZPlugin : IUnknown {
-    // newFrame may stay empty: the frame goes on as it is. Without newFrame the plug-in may change the frame itself.
+    // newFrame may stay empty: the frame goes on as it is, with what the plug-in has changed in it. It is null behind
+    // an overlay or another plug-in's own frame. Who needs it there answers E_POINTER, and is called again with it.
     virtual HRESULT OnMediaReceive(int64_t userData, IUnknown* sender, IUnknown* frame, IUnknown** newFrame) = 0;
     virtual HRESULT OnMediaEnd(int64_t userData, IUnknown* sender, uint32_t flags) = 0;
     virtual HRESULT OnMediaFlush(int64_t userData, IUnknown* sender, uint32_t flags) = 0;

@@ -64,12 +64,17 @@ Edges Changed(IZFFrame_I* frame, const Z_RECT& part) {
 
 using OnFrame = std::function<HRESULT(IUnknown* frame, IUnknown** newFrame)>;
 
-class TestPlugin final : public Plugin {
+class TestPlugin final : public ClientObject<IZPlugin> {
 public:
-    explicit TestPlugin(OnFrame onFrame) : Plugin(Frames), onFrame_(std::move(onFrame)) {}
+    explicit TestPlugin(OnFrame onFrame) : onFrame_(std::move(onFrame)) {}
+    HRESULT QueryInterface(const GUID& id, void** object) override {
+        return ClientObject::QueryInterface(id == IID_IZFProcess ? IID_IZPlugin : id, object);
+    }
     HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown** newFrame) override {
         return onFrame_(frame, newFrame);
     }
+    HRESULT OnMediaEnd(int64_t, IUnknown*, uint32_t) override { return S_OK; }
+    HRESULT OnMediaFlush(int64_t, IUnknown*, uint32_t) override { return S_OK; }
 
 private:
     OnFrame onFrame_;
@@ -198,6 +203,25 @@ TEST_F(Overlays, TheLastPluginComesFirstAndTheNextMayWorkInPlace) {
     tree.Set("object::plugins.optimization", false);
     Pass();
     EXPECT_EQ(calls, "b,a,");
+}
+
+// It needn't know what is in front of it.
+TEST_F(Overlays, AClientsPluginAlwaysGetsAPlaceForItsFrame) {
+    struct Giver final : Plugin {
+        Giver() : Plugin(Frames) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown*, IUnknown** newFrame) override {
+            return *newFrame = ComPtr<IUnknown>(given).Detach(), S_OK;
+        }
+        const ComPtr<IZFFrame_I> given = MakePicture();
+    };
+    tree.Set("object::overlay_rms", true);
+    for (int i = 0; i < 2; ++i) {
+        const ComPtr<Giver> next = MakeObject<Giver>();
+        EXPECT_EQ(plugins.Add(next.Get(), 0, nullptr), S_OK);
+        EXPECT_EQ(plugins.Reorder(next.Get(), -1), S_OK);    // the last to get the frame
+        Pass();
+        EXPECT_EQ(result.Get(), next->given.Get());
+    }
 }
 
 TEST_F(Overlays, AFailingPluginChangesNothingAndLeavesWhenItsProcessIsGone) {
