@@ -7,6 +7,8 @@
 #include "family/decoder/Captions.h"
 #include "family/decoder/MediaResults.h"
 #include "foundation/Timecode.h"
+#include "platform/system/ComCall.h"
+#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 namespace {
@@ -30,7 +32,23 @@ int64_t ToMediaTime(int64_t time, double rate, bool isDropFrame) {
 
 }    // namespace
 
-HRESULT CaptionFile::Open(const std::string& path) {
+void CaptionFile::Open(const std::string& path) {
+    whyMissing_ = Z_E_TIMEOUT;
+    coming_ = std::make_shared<Content>();
+    reading_ =
+        StartWork([path, content = coming_] { content->result = ComCall([&] { return Read(path, *content); }); });
+}
+
+bool CaptionFile::IsThere(std::chrono::steady_clock::time_point latest) {
+    if (coming_ && reading_.wait_until(latest) == std::future_status::ready) {
+        content_ = std::move(*coming_);
+        coming_.reset();
+        whyMissing_ = content_.result;
+    }
+    return content_.result == S_OK;
+}
+
+HRESULT CaptionFile::Read(const std::string& path, Content& content) {
     AVFormatContext* opened = nullptr;
     if (const int error = avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, nullptr); error < 0)
         return ToResult(error);
@@ -39,19 +57,19 @@ HRESULT CaptionFile::Open(const std::string& path) {
     while (packet && av_read_frame(file.get(), packet.get()) >= 0) {
         const AVStream& stream = *file->streams[packet->stream_index];
         if (stream.codecpar->codec_id == AV_CODEC_ID_EIA_608 && packet->pts != AV_NOPTS_VALUE)
-            entries_.push_back(
+            content.entries.push_back(
                 {FromStreamTime(packet->pts, stream.time_base), 0, {packet->data, packet->data + packet->size}});
         av_packet_unref(packet.get());
     }
-    isDropFrame_ = CountsDropFrame(path);
-    return entries_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
+    content.isDropFrame = CountsDropFrame(path);
+    return content.entries.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
 }
 
 void CaptionFile::Feed(int64_t from, int64_t to, int64_t start, double rate, Captions& captions) {
     if (std::exchange(rate_, rate) != rate)
-        for (Entry& entry : entries_) entry.time = ToMediaTime(entry.told, rate, isDropFrame_);
-    if (entries_.front().time < start) start = 0;    // it counts from the film's first frame
-    for (const Entry& entry : entries_)
+        for (Entry& entry : content_.entries) entry.time = ToMediaTime(entry.told, rate, content_.isDropFrame);
+    if (content_.entries.front().time < start) start = 0;    // it counts from the film's first frame
+    for (const Entry& entry : content_.entries)
         if (entry.time - start >= from && entry.time - start < to)
             captions.Take(entry.triplets.data(), entry.triplets.size());
 }

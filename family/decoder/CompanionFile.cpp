@@ -7,13 +7,16 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kThreadEnds = 1000;                       // ms
-constexpr std::chrono::milliseconds kLongestHoldUp{1000};    // of the film's own opening
+constexpr uint32_t kThreadEnds = 1000;    // ms
 constexpr std::chrono::milliseconds kTryAgain{500};
 constexpr int kCatchUp = 4;    // pictures of the second eye for one of the film, which mustn't wait for them
 constexpr Z_AUD_PROPS kUsualSound{.nChannels = 2, .nSamplesPerSec = 48000, .nBitsPerSample = 16, .nTrackSplitBits = 0};
 
 }    // namespace
+
+std::chrono::milliseconds LongestHoldUp(const ReaderOptions& options) {
+    return std::chrono::milliseconds(std::min(1000, options.readFileWait.Get()));
+}
 
 CompanionFile::CompanionFile(std::string target, Demuxer& main, std::shared_ptr<ReaderOptions> options)
     : main_(main),
@@ -34,7 +37,7 @@ void CompanionFile::Open() {
     if (FAILED(whyMissing_)) return;
     demuxer_->BeginToConnect();
     isOpening_ = true;
-    TakeConnection(std::min(kLongestHoldUp, std::chrono::milliseconds(options_->readFileWait.Get())));
+    TakeConnection(LongestHoldUp(*options_));
 }
 
 bool CompanionFile::JoinsIn() {

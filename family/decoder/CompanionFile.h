@@ -13,6 +13,9 @@
 
 namespace nolvaret {
 
+// How long each such file may hold up the film's own opening.
+std::chrono::milliseconds LongestHoldUp(const ReaderOptions& options);
+
 // It reads on a thread of its own, whose waits end together with those of the main file. What can't be opened joins in
 // later: its disk may be well again by then, or the file there. On the decoding thread.
 class CompanionFile {

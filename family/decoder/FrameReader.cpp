@@ -60,13 +60,12 @@ HRESULT FrameReader::Open() {
     }
     if (FAILED(hr)) return hr;
     builder_.takesMpegTimecode = options_->mpegTimecode.Get();
-    const std::string captions = options_->captionFile.Get();
-    if (!captions.empty()) whyCaptionsAreMissing_ = captions_.Open(captions);
-    builder_.hasOwnCaptions = captions.empty() || FAILED(whyCaptionsAreMissing_);
     return S_OK;
 }
 
 void FrameReader::OpenCompanions() {
+    const auto captionsBy = std::chrono::steady_clock::now() + LongestHoldUp(*options_);
+    if (const std::string other = options_->captionFile.Get(); !other.empty()) captions_.Open(other);
     if (const std::string other = options_->externalAudio.Get(); !other.empty()) {
         external_ = std::make_unique<ExternalSound>(other, demuxer_, options_, wanted_.bits);
         external_->Open();
@@ -75,6 +74,7 @@ void FrameReader::OpenCompanions() {
         rightEye_ = std::make_unique<RightEye>(other, demuxer_, options_);
         rightEye_->Open();
     }
+    captions_.IsThere(captionsBy);    // the first pictures may have some
 }
 
 HRESULT FrameReader::OpenAgain() { return spans_.OpenAgain(); }
@@ -194,6 +194,7 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
     if (builder_.timecode.Start().empty() && !builder_.takesMpegTimecode)
         builder_.timecode.Set(demuxer_.Info()->timecode, spans_.FirstPicture(), av_q2d(shown.span.rate),
                               demuxer_.Info()->timecodeRate);
+    builder_.hasOwnCaptions = !captions_.IsThere();
     if (const double rate = av_q2d(shown.span.rate); !builder_.hasOwnCaptions && !seek_.isReverse)
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(rate), rate, builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);

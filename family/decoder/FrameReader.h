@@ -47,7 +47,7 @@ public:
     // Once it is open, any thread. S_OK: the companion file is there, or none is wanted.
     HRESULT WhySoundIsMissing() const { return external_ ? external_->WhyMissing() : S_OK; }
     HRESULT WhyEyeIsMissing() const { return rightEye_ ? rightEye_->WhyMissing() : S_OK; }
-    HRESULT WhyCaptionsAreMissing() const { return whyCaptionsAreMissing_; }
+    HRESULT WhyCaptionsAreMissing() const { return captions_.WhyMissing(); }
 
 private:
     struct Shown {
@@ -80,7 +80,6 @@ private:
     SpanReader spans_;
     FrameBuilder builder_;
     CaptionFile captions_;
-    HRESULT whyCaptionsAreMissing_ = S_OK;
 
     // A choice of other streams has interrupted it, before its sound had been read.
     std::optional<Span> interrupted_;

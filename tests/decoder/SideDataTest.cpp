@@ -1,10 +1,16 @@
 // What comes beside picture and sound: captions, and the cues of transport streams.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "family/decoder/Captions.h"
 #include "foundation/FrameRuntime.h"
+#include "packer/ReaderHost.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -107,6 +113,33 @@ TEST(Captions, MayComeFromAnotherFile) {
     EXPECT_EQ(TagOf(*frames[28].frame, "C608"), Bytes());
     EXPECT_EQ(TagOf(*frames[75].frame, "C608"), (Bytes{0x94, 0x2C, 0x80, 0x80}));
     EXPECT_EQ(player.Get(u"info::cc_type"), "608");
+}
+
+TEST(Captions, OfADiskThatDoesNotAnswerJoinInLater) {
+    const std::string pipe = MakeFile("late.scc", "");
+    unlink(pipe.c_str());
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    Player player(MakeClip({}), "force_cc_file='" + pipe + "' read_file.max_wait=100");
+    EXPECT_EQ(player.opened, S_OK);
+    const auto reader = player.packer.As<IZHosted_I>();
+    EXPECT_EQ(reader->CompanionCheck_I("force_cc_file"), Z_E_TIMEOUT);
+    player.receiver->keepsFrames = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number > 30 && reader->CompanionCheck_I("force_cc_file") != S_OK)
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));    // each new frame looks for it
+        if (frame.number != 30) return S_OK;
+        const int writer = open(pipe.c_str(), O_WRONLY | O_CLOEXEC);
+        const std::string captions = "Scenarist_SCC V1.0\n\n00:00:01:00\t9420\n\n00:00:03:00\t942c\n";
+        unlink(pipe.c_str());
+        MakeFile("late.scc", captions);    // it is opened a second time
+        EXPECT_EQ(write(writer, captions.data(), captions.size()), captions.size());
+        close(writer);
+        return S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 100);
+    EXPECT_EQ(TagOf(*frames[25].frame, "C608"), Bytes());
+    EXPECT_EQ(TagOf(*frames[75].frame, "C608"), (Bytes{0x94, 0x2C, 0x80, 0x80}));
 }
 
 TEST(Captions, OfAnotherFileCountAsTheFilmDoesAt2997) {
