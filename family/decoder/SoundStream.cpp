@@ -68,7 +68,7 @@ void SoundStream::Restart() {
     blocks_.clear();
     end_ = kNoTime;
     toSkip_ = 0;
-    beginsAt_ = kNoTime;
+    beginsAt_ = counted_ = kNoTime;
     isDrained_ = false;
 }
 
@@ -115,13 +115,22 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
         return ReadStatus::Ok;
     }
     if (status != ReadStatus::Ok) return status;
-    if (std::exchange(added_, packet.added) != packet.added) beginsAt_ = packet.time;
-    avcodec_send_packet(codec_.get(), packet.packet.get());    // a failure leaves a gap
+    const AVPacket& coded = *packet.packet;
+    const bool isOther = std::exchange(added_, packet.added) != packet.added;
+    if (isOther) beginsAt_ = packet.time;
+    const bool isCounted = coded.dts == counted_ || coded.dts == counted_ + 1;    // lengths are rounded down
+    if (isOther || !isCounted) tooEarly_ = 0;
+    counted_ = coded.dts + coded.duration;
+    avcodec_send_packet(codec_.get(), &coded);    // a failure leaves a gap
     return status;
 }
 
 int64_t SoundStream::TimeOf(const AVFrame& frame) const {
     return FromStreamTime(frame.best_effort_timestamp, info_->streams[streamIndex_].timeBase);
+}
+
+int64_t SoundStream::ToldLength(const AVFrame& frame) const {
+    return FromStreamTime(frame.pkt_duration, info_->streams[streamIndex_].timeBase);
 }
 
 void SoundStream::Take(const AVFrame& frame, const Filling& filling) {
@@ -181,8 +190,9 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     if (count <= 0) return;
 
     int64_t at = end_;
-    if (const int64_t time = TimeOf(frame); time != kNoTime) {
-        const int64_t told = PlaceOf(frame, time);
+    const int64_t time = TimeOf(frame);
+    if (time != kNoTime) {
+        const int64_t told = PlaceOf(frame, time) + tooEarly_;
         const bool begins = beginsAt_ != kNoTime && time >= beginsAt_;
         if (begins) beginsAt_ = kNoTime;
         if (begins || end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
@@ -190,10 +200,11 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     }
     if (at == kNoTime) at = 0;
     // Sound that came already isn't played twice. What follows it keeps its place, too.
-    if (end_ != kNoTime && at + count <= end_) beginsAt_ = TimeOf(frame);
+    if (end_ != kNoTime && at + count <= end_) beginsAt_ = time;
     const int64_t skipped =
         std::clamp<int64_t>(std::max(end_ == kNoTime ? 0 : end_ - at, convert(filling.before)), 0, count);
     end_ = std::max(end_, at + count);
+    if (time != kNoTime && IsMiscounted(frame)) tooEarly_ = end_ - PlaceOf(frame, time + ToldLength(frame));
     if (skipped == count) return;
 
     Block block{at + skipped, count - skipped, {}};
@@ -205,6 +216,15 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     else
         std::memcpy(block.samples.data(), output + first, block.samples.size());
     blocks_.push_back(std::move(block));
+}
+
+// FFmpeg counts the times that AAC doesn't tell, and goes on with the length of its first frames when that changes.
+bool SoundStream::IsMiscounted(const AVFrame& frame) const {
+    const AVCodecParameters& first = *info_->streams[streamIndex_].codec;
+    const auto lasts = [&](int samples, int rate) {
+        return rate > 0 && std::abs(ToldLength(frame) - av_rescale(samples, kSecond, rate)) < kMillisecond;
+    };
+    return lasts(first.frame_size, first.sample_rate) && !lasts(frame.nb_samples, frame.sample_rate);
 }
 
 // Where a frame's first sample belongs. Many files round their times to milliseconds: those that lie that close to a

@@ -47,6 +47,8 @@ private:
 
     ReadStatus DecodePacket(int64_t until);
     int64_t TimeOf(const AVFrame& frame) const;
+    int64_t ToldLength(const AVFrame& frame) const;
+    bool IsMiscounted(const AVFrame& frame) const;
     void Take(const AVFrame& frame, const Filling& filling);
     Filling FindFilling(const AVFrame& frame);
     bool Configure(const AVFrame& frame);
@@ -68,6 +70,8 @@ private:
     int64_t toSkip_ = 0;            // of the next frames
     int64_t added_ = 0;             // to the times of the last packet
     int64_t beginsAt_ = kNoTime;    // another stream, whose first frame hasn't come yet
+    int64_t counted_ = kNoTime;     // the next packet's time if it tells none, in the stream's own unit
+    int64_t tooEarly_ = 0;          // by so many samples such times are
     bool isDrained_ = false;
     std::deque<Block> blocks_;
     std::vector<uint8_t> converted_;

@@ -597,6 +597,35 @@ TEST(Media, WhatFollowsACutIsInSync) {
     }
 }
 
+// A tone has no holes or clicks behind a joint where its sample rate changes.
+TEST(Media, JoinedSoundMayHaveAnotherRate) {
+    for (const bool hasPictures : {true, false})
+        for (const int first : {48000, 44100}) {
+            const std::string name = hasPictures ? "rate.ts" : "rate.aac";
+            SCOPED_TRACE(name + std::to_string(first));
+            const auto make = [&](int rate) {
+                return ReadWholeFile(MakeClip({.name = name,
+                                               .frames = hasPictures ? 75 : 0,
+                                               .soundSeconds = 3,
+                                               .sampleRate = rate,
+                                               .sound = "-af \"aeval='0.3*sin(2764*t)':c=same\" -c:a aac -b:a 64k"}));
+            };
+            const std::string usual = make(first);
+            Player player(MakeFile(name, usual + make(48000 + 44100 - first) + usual));
+            player.receiver->keepsSound = true;
+            player.PlayToEnd();
+            const std::vector<int16_t>& sound = player.receiver->sound;
+            EXPECT_NEAR(double(sound.size()) / 2 / first, 9, 0.2);
+            int clicks = 0;
+            for (size_t i = 4, last = 0; i < sound.size(); i += 2) {
+                if (std::abs(sound[i] - 2 * sound[i - 2] + sound[i - 4]) < 500) continue;
+                clicks += i - last > size_t(first) / 10;
+                last = i;
+            }
+            EXPECT_LE(clicks, 4);    // at the joints, the beginning and the end
+        }
+}
+
 TEST(Media, BrokenFilesPlayToTheirEnd) {
     std::string film = ReadWholeFile(MakeClip({.name = "long.ts",
                                                .frames = 500,
