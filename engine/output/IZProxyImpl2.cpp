@@ -349,6 +349,20 @@ void IZProxyImpl2::CloseChecksums(bool keepList) {
     if (Stages* stages = stages_.Made()) stages->checksums.Close(keepList);
 }
 
+// The client has fixed a size for all that leaves the object. A list sees to that for its items.
+ComPtr<IZFFrame_I> IZProxyImpl2::WithSizeOf(IZFFrame_I* replaced, ComPtr<IZFFrame_I> given) {
+    if (internalReceiver_ > 0 || !Formats().HasOutputSize()) return given;
+    Z_AV_PROPS wanted{}, own{};
+    replaced->FrameAVPropsGet(&wanted);
+    given->FrameAVPropsGet(&own);
+    if (VideoPropsEqual(&wanted.vidProps, &own.vidProps, kCompareSizeFormat)) return given;
+    wanted.vidProps.nRowBytes = 0;
+    wanted.audProps = {};
+    ComPtr<IZFFrame> fitted;
+    const auto frame = given.As<IZFFrame>();
+    return frame && SUCCEEDED(frame->ZFConvert(fitted.Put(), &wanted)) ? fitted.As<IZFFrame_I>() : given;
+}
+
 HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
     Z_TIME time{};
@@ -370,6 +384,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         const uint64_t opening = openings_;
         if (IsStopping()) return PACKER_E_STOPPED;    // a close may have found no client's code to wait for
         stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put());
+        if (shown != frame) shown = WithSizeOf(frame, std::move(shown));
         const auto isOver = [&] { return IsStopping() || opening != openings_; };
         if (isOver()) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();

@@ -161,6 +161,7 @@ private:
     Stages& GetStages();
 
     HRESULT RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    ComPtr<IZFFrame_I> WithSizeOf(IZFFrame_I* replaced, ComPtr<IZFFrame_I> given);
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseAndConvert(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, CActiveAVConverter::OnAir onAir);

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <nolvaret/ClientObjects.h>
 
 #include <cmath>
 
@@ -52,6 +53,32 @@ TEST_F(Output, CropsAndMirrorsForTheObjectThatPlaysIt) {
     file->tree.Set("object::crop", "");
     Put(2);
     EXPECT_EQ(props.vidProps.nWidth, 64);
+}
+
+TEST_F(Output, KeepsItsSizeWhateverAPluginGives) {
+    struct Slate final : Plugin {
+        Slate() : Plugin(Frames) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown*, IUnknown** newFrame) override {
+            Z_AV_PROPS props{};
+            props.vidProps = {eZVF_Custom, eZFCC_RGB32, 32,   16,           0,        eZI_Progressive,
+                              4,           3,           25.0, eZST_Default, eZ3D_None};
+            ComPtr<IZFFrame_I> slate;
+            FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, slate.Put());
+            return *newFrame = ComPtr<IUnknown>(slate).Detach(), S_OK;
+        }
+    };
+    Z_AV_PROPS shown{};
+    file->onFrame = [&](IZFFrame_I* frame) { frame->FrameAVPropsGet(&shown); };
+    file->PluginsAdd(MakeObject<Slate>().Get(), 0);
+    Put(0);
+    EXPECT_EQ(shown.vidProps.nWidth, 32) << "no size is fixed";
+    Z_VID_PROPS fixed{eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, 25.0, eZST_Default, eZ3D_None};
+    ASSERT_EQ(file->FormatVideoSet(eZFT_Convert, &fixed), S_OK);
+    Put(1);
+    EXPECT_EQ(shown.vidProps.nWidth, 64);
+    EXPECT_EQ(shown.vidProps.nHeight, 32);
+    EXPECT_EQ(shown.vidProps.fccType, eZFCC_UYVY);
+    EXPECT_EQ(shown.audProps.nChannels, 2);
 }
 
 TEST_F(Output, TellsOfTheFramesAndPacketsThatTravelWithAFrame) {
