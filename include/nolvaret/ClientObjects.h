@@ -119,16 +119,16 @@ public:
 private:
     // A part of the plug-in, counted with it.
     template <class Interface>
-    struct Part : Interface {
-        explicit Part(Plugin* plugin) : owner(plugin) {}
+    struct PluginPart : Interface {
+        explicit PluginPart(Plugin* plugin) : owner(plugin) {}
         HRESULT QueryInterface(const GUID& id, void** object) override { return owner->QueryInterface(id, object); }
         uint32_t AddRef() override { return owner->AddRef(); }
         uint32_t Release() override { return owner->Release(); }
         Plugin* owner;
     };
 
-    struct Calls final : Part<IZPlugin> {
-        using Part::Part;
+    struct PluginCalls final : PluginPart<IZPlugin> {
+        using PluginPart::PluginPart;
         HRESULT OnMediaReceive(int64_t userData, IUnknown* sender, IUnknown* frame, IUnknown** newFrame) override {
             if (!newFrame) return E_POINTER;    // then the engine calls again, with a place for it
             return owner->OnMediaReceive(userData, sender, frame, newFrame);
@@ -141,8 +141,8 @@ private:
         }
     };
 
-    struct Callback final : Part<IZCallback> {
-        using Part::Part;
+    struct Callback final : PluginPart<IZCallback> {
+        using PluginPart::PluginPart;
         HRESULT OnEvent(int64_t, const char16_t* channel, const char16_t* event, const char16_t* param,
                         IUnknown* object) override {
             try {
@@ -155,7 +155,7 @@ private:
     };
 
     const Wants wants_;
-    Calls calls_{this};
+    PluginCalls calls_{this};
     Callback callback_{this};
 };
 
