@@ -4,11 +4,13 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <thread>
 #include <vector>
 
 #include "exchange/Relay.h"
@@ -101,6 +103,7 @@ public:
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
+    bool FilmIsTold_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -228,6 +231,7 @@ private:
     void SetPlaying(double seconds) REQUIRES(playLock_);
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
+    void TellStart();
     void HaltPlaying();
     void StopInTurn();
     void StopPlaying();
@@ -327,6 +331,11 @@ private:
     std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
+    struct Telling {
+        std::thread::id thread;
+        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
+    };
+    std::list<Telling> tellings_ GUARDED_BY(playLock_);    // of a start, that are under way
     std::atomic<double> rate_{1.0};
     std::atomic<bool> pausedByRate_{false};
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us

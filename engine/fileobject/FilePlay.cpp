@@ -34,6 +34,7 @@ namespace {
 
 constexpr double kSlowest = 0.01;                      // a lower rate is a pause
 constexpr double kNormal = 1.01;                       // a higher one leaves out pictures, and others stand longer
+constexpr std::chrono::seconds kLongestHandler{1};     // that a list waits for
 constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still grows
 
 }    // namespace
@@ -110,8 +111,31 @@ HRESULT CCoZFile::FilePlayPause(double seconds) {
             return S_FALSE;
         }
         HRESULT hr = StartPlaying(seconds);
-        if (hr == S_OK) FireFileEvent("start", {});
+        if (hr == S_OK) TellStart();
         return hr;
+    });
+}
+
+void CCoZFile::TellStart() {
+    std::list<Telling> telling{{std::this_thread::get_id()}};
+    const auto entry = telling.begin();
+    {
+        Hold hold(playLock_);
+        tellings_.splice(tellings_.end(), telling);
+    }
+    ComCall([&] {
+        FireFileEvent("start", {});
+        return S_OK;
+    });
+    Hold hold(playLock_);
+    tellings_.erase(entry);
+}
+
+bool CCoZFile::FilmIsTold_I() {
+    const auto now = std::chrono::steady_clock::now();
+    Hold hold(playLock_);
+    return std::ranges::any_of(tellings_, [now](const Telling& telling) {
+        return telling.thread == std::this_thread::get_id() || now - telling.since > kLongestHandler;
     });
 }
 

@@ -45,6 +45,9 @@ struct IZOwnFilm_I : IUnknown {
     // The list that has it on air pauses: those who play it by name get its last picture again. On the delivering
     // thread.
     virtual void FilmStands_I() = 0;
+    // The object has started, and a handler of that event runs on the calling thread, or for more than a second. Any
+    // thread may ask; it never waits.
+    virtual bool FilmIsTold_I() = 0;
     // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };

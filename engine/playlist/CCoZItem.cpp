@@ -317,6 +317,11 @@ bool CCoZItem::HasWaitingTarget() const {
     return film && film->FilmHasNext_I() == S_OK;
 }
 
+bool CCoZItem::HasToldStart() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmIsTold_I();
+}
+
 std::map<std::string, HRESULT> CCoZItem::Lacks() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film ? film->FilmLacks_I() : std::map<std::string, HRESULT>();

@@ -122,6 +122,7 @@ public:
     bool GoesOnBehindItsEnd(bool isLost = false);
     void FilmBegins(bool isAnew);                               // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
+    bool HasToldStart() const;                                  // see FilmIsTold_I
     bool EndsAgain() const;                                     // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);

@@ -66,6 +66,7 @@ public:
     void FilmLeft_I(int32_t isOver) override;
     HRESULT FilmHasNext_I() override { return S_FALSE; }
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
+    bool FilmIsTold_I() override { return false; }
     HRESULT FilmNext_I(bool) override;
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;

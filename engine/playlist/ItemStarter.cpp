@@ -494,6 +494,12 @@ bool ItemStarter::IsOpen(const Item& item) const {
     }
 }
 
+// An opening lasts until the "start" handlers of the item have returned. They may call the list, or hang, and the item
+// is open by then.
+bool ItemStarter::IsOpening(const Item& item) {
+    return item->Record()->opening.Get().isUnderWay && !item->HasToldStart();
+}
+
 // While an object opens it may not answer at once, so nobody asks it here.
 Readiness ItemStarter::ReadinessOf(const Item& item) const {
     if (item->IsCommand() || item->IsEmptyPlaylistItem()) return Readiness::Nothing;
@@ -501,7 +507,7 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
     // A closing that isn't over, as of an item whose plug-in hangs, would hold up the step that starts it.
     const bool closes =
         item->Record()->use.IsClosing() && !IsRemote(item) && !IsDeliveringThread(item->InnerObject().Get());
-    if (item->IsLiveItem() || (!opening.isUnderWay && !closes && IsOpen(item))) return Readiness::Ready;
+    if (item->IsLiveItem() || (!IsOpening(item) && !closes && IsOpen(item))) return Readiness::Ready;
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
@@ -532,14 +538,14 @@ bool ItemStarter::HasSubstitute(const Item& playing) const {
 // While it is being opened. The item that it interrupts stands still for it as long as for its own data.
 bool ItemStarter::IsHung(const Item& item) {
     const ItemOpening::State opening = item->Record()->opening.Get();
-    return opening.isUnderWay && !IsRemote(item) &&
+    return IsOpening(item) && !IsRemote(item) &&
            opening.IsLate(LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
 }
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     if (!IsRemote(item) && item->StartTime().Get().type == eZST_Specified && item->IsBreak()) {
         OpenOnPool(item, requests_);
-        return item->Record()->opening.Get().isUnderWay;
+        return IsOpening(item);
     }
     if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
     if (ReadinessOf(item) != Readiness::Missing) {
@@ -737,7 +743,7 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
             if (SUCCEEDED(hr)) record->opening.Restart();
         }
         const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
-        while (mayWait && record->opening.Get().isUnderWay) SleepMillisecond();
+        while (mayWait && IsOpening(item)) SleepMillisecond();
         item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
         if (item->IsBreak()) owner->BreakChanged();
     }
@@ -803,14 +809,10 @@ void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
     const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner);
     if (breaks.empty() || ListLocks::IsInAnyStep()) return;
     const Item& first = breaks.front().item;
-    const std::shared_ptr<ObjectRecord> record = first->Record();
-    const AwaitedObject awaited(record);
+    const AwaitedObject awaited(first->Record());
     OpenOnPool(first, request);
     const auto turn = ItemOpening::Clock::now();
-    auto isComing = [&] {
-        const ItemOpening::State opening = record->opening.Get();
-        return opening.isUnderWay ? MayStillCome(first, turn) : IsFilling(first);
-    };
+    auto isComing = [&] { return IsOpening(first) ? MayStillCome(first, turn) : IsFilling(first); };
     while (requests_ == request && isComing() && ItemOpening::Clock::now() < turn + kLongestFill) SleepMillisecond();
     list_.Later(kStaysOpen, [this, first] { CloseUnneeded(first, false); });
 }
@@ -838,7 +840,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
     auto wait = [&] {
-        while (mayWait && item->Record()->opening.Get().isUnderWay && isWanted() && !isLate()) {
+        while (mayWait && IsOpening(item) && isWanted() && !isLate()) {
             if (behind) behind->Look();
             SleepMillisecond();
         }
@@ -1075,7 +1077,7 @@ bool ItemStarter::OpenFirst() {
         for (const Item& item : candidates) OpenOnPool(item, requests_);
         // A film is always there before the feed that it stands in for.
         auto isAwaited = [&](const Item& item) {
-            if (!item->Record()->opening.Get().isUnderWay) return false;
+            if (!IsOpening(item)) return false;
             return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, turn));
         };
         while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops()) SleepMillisecond();
@@ -1087,7 +1089,7 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
     item->Record()->opening.Ask();
     if (ReadinessOf(item) == Readiness::Missing) {    // a nested list has ended with it, and begins with it again
         OpenOnPool(item, requests_);
-        while (!isOver() && item->Record()->opening.Get().isUnderWay) SleepMillisecond();
+        while (!isOver() && IsOpening(item)) SleepMillisecond();
         return ReadinessOf(item) != Readiness::Missing;
     }
     const bool isOpen = !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
@@ -1131,7 +1133,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         const ItemOpening::State now = opening.Get();
         const auto since = std::min(turn, now.began);
         const bool isLate = now.result == Z_E_TIMEOUT || ItemOpening::Clock::now() - since >= most;
-        return !isOver() && now.isUnderWay && !(isLate && readiness == Readiness::Failed);
+        return !isOver() && IsOpening(item) && !(isLate && readiness == Readiness::Failed);
     };
     if (readiness == Readiness::Failed && IsStillDamaged(item)) return true;
     OpenOnPool(item, requests_, from);

@@ -203,6 +203,7 @@ private:
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     std::vector<ItemList::Item> FindComing() const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
+    static bool IsOpening(const ItemList::Item& item);    // it isn't open yet
     static bool IsHung(const ItemList::Item& item);
     bool MayStillCome(const ItemList::Item& item, ItemOpening::Clock::time_point turn) const;
 

@@ -8,6 +8,7 @@
 #include <latch>
 #include <thread>
 
+#include "tests/framework/Gate.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -146,6 +147,46 @@ TEST(PlaylistSteps, AHandlerOfAnItemsStopMayAskForIt) {
     asked.get_future().get();
     list.record.WaitForEvent("openfailed 0x800700AA");
     list.Close();
+}
+
+// It comes when that item is opened ahead of its turn, for which these calls wait.
+TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayMoveTheList) {
+    const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
+        [](TestList&, IZItem& next) { return next.FilePosSet(0.2, 0); },
+        [](TestList& list, IZItem&) { return list.playlist->PlaylistPosSet(2, 0, 0); },
+        [](TestList& list, IZItem&) { return list.playlist->PlaylistRemoveByIndex(1, 0); },
+    };
+    for (const auto& move : cases) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 9));
+        list.Add(LongFilm(), Pictures(20, 29));
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(40, 49));
+        std::promise<HRESULT> moved;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+        listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+            if (event == "start" && !std::exchange(isDone, true)) moved.set_value(move(list, *next.Get()));
+        };
+        next.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+        next.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        EXPECT_THAT(list.Play(), testing::EndsWith("-49"));
+        EXPECT_EQ(moved.get_future().get(), S_OK);
+    }
+}
+
+TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayHang) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Add(LongFilm(), Pictures(20, 29));
+    const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(40, 49));
+    const auto gate = std::make_shared<Gate>();
+    const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+    listener->onEvent = [gate](const std::string& event) {
+        if (event == "start") gate->Pass();
+    };
+    next.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    next.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    EXPECT_EQ(list.Play(), "0-9 20-29 40-49");
+    gate->Open();
 }
 
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
