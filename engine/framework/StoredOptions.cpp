@@ -2,7 +2,6 @@
 
 #include <nolvaret/BStr.h>
 
-#include <atomic>
 #include <chrono>
 #include <cinttypes>
 #include <future>
@@ -112,15 +111,12 @@ Look LookOnPool() {
 
 // False: the disk takes longer, and what was read before must do.
 bool IsReadInTime() {
-    static std::atomic<bool> wasRead{false};
     Look look;
     const HRESULT hr = ComCall([&] {
         look = LookOnPool();
         return S_OK;
     });
     if (FAILED(hr)) return true;    // there is no thread for it but this one
-    if (!wasRead) look.end.wait();
-    wasRead = true;
     return look.end.wait_until(look.begun + kLongestLook) == std::future_status::ready;
 }
 
@@ -128,14 +124,16 @@ bool IsReadInTime() {
 
 thread_local int KeptOptions::count_ = 0;
 
-void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, StoredNames names) {
-    if (!node) return;
+bool LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, StoredNames names) {
+    if (!node) return true;
+    bool isUpToDate = true;
     ComCall([&] {
         BStr list;
         if (HRESULT hr = ConfigLoadSettings(key, &list); hr != S_FALSE && hr != E_NOINTERFACE)
             return UseHostsOptions(node, key, list);
         Settings& settings = Settings::OfUser();
-        if (KeptOptions::AreUsed() || !IsReadInTime()) {
+        isUpToDate = !KeptOptions::AreUsed() && IsReadInTime();
+        if (!isUpToDate) {
             Load(node, *settings.Kept(key), names);
             LookOnPool();
             return S_OK;
@@ -145,6 +143,7 @@ void LoadOptionsFromRegistry(const XMLNodePtr& node, std::string_view key, Store
         Collect(node, {}, names, values);
         return settings.Write(key, values);
     });
+    return isUpToDate;
 }
 
 }    // namespace nolvaret

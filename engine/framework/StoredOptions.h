@@ -18,7 +18,8 @@ enum class StoredNames {
 // Right after the defaults: gives the node its stored values, then stores all of it, so that users find every option
 // there. Never fails the caller; what can't be read or written stays as it was. Where the host has saved a list
 // under the key (IZFConfig of the frame factory), that list is used instead, and the user's settings are left alone.
-void LoadOptionsFromRegistry(const XMLParse::XMLNodePtr& node, std::string_view key,
+// False: the node has the settings as they were read last, if ever, since the disk may not answer.
+bool LoadOptionsFromRegistry(const XMLParse::XMLNodePtr& node, std::string_view key,
                              StoredNames names = StoredNames::Attributes);
 
 // While one lives, what this thread makes has the settings as they were read last, and nothing is stored. The disk with

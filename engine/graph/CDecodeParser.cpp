@@ -103,11 +103,11 @@ XMLNodePtr CDecodeParser::Root() const {
 HRESULT CDecodeParser::InitDecoderDefaults(std::string_view settingsKey) {
     return ComCall([&] {
         LockGuard hold(lock_, "InitDecoderDefaults");
-        if (root_) return S_FALSE;
-        if (HRESULT hr = filters_.Fill(); FAILED(hr)) return hr;
+        if (hasStoredTypes_) return S_FALSE;
+        if (HRESULT hr = root_ ? S_OK : filters_.Fill(); FAILED(hr)) return hr;
         const XMLNodePtr root = XMLParse::CreateNode("m-decode");
         AddBuiltInFileTypes(root);
-        LoadOptionsFromRegistry(root, std::string(settingsKey) + "\\Decode", StoredNames::Paths);
+        hasStoredTypes_ = LoadOptionsFromRegistry(root, std::string(settingsKey) + "\\Decode", StoredNames::Paths);
         root_ = root;
         return S_OK;
     });

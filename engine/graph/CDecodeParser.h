@@ -16,7 +16,7 @@ public:
     static CDecodeParser& Get();
 
     // Fills the table: the filters of the device list, the built-in types, then what the user stored below the object's
-    // settings key. Every file object calls it; S_FALSE from the second time on. It stays empty after a failure.
+    // settings key. Every file object calls it; S_FALSE once all that is there. It stays empty after a failure.
     HRESULT InitDecoderDefaults(std::string_view settingsKey);
 
     // The type of a file or URL: its node in the table, named "MP4" or so. Empty for one that no type claims.
@@ -31,7 +31,8 @@ public:
 private:
     mutable CRWSynchroLiteRW lock_;
     FilterCatalogue filters_ GUARDED_BY(lock_);
-    XMLParse::XMLNodePtr root_ GUARDED_BY(lock_);    // empty until the table is filled; never replaced
+    XMLParse::XMLNodePtr root_ GUARDED_BY(lock_);    // empty until the table is filled
+    bool hasStoredTypes_ GUARDED_BY(lock_) = false;
 };
 
 }    // namespace nolvaret

@@ -6,10 +6,13 @@
 
 #include <atomic>
 #include <cstdarg>
+#include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <string_view>
 
 #include "graph/CDecodeParser.h"
+#include "platform/filters/GraphClasses.h"
 #include "playlist/CgItems.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/Impatience.h"
@@ -287,6 +290,20 @@ TEST(HungDisk, WithTheSettingsHoldsUpNoNewItem) {
     settingsHang = false;
     settingsHang.notify_all();
     EXPECT_EQ(list.Start(), S_OK);
+}
+
+TEST(HungDisk, WithTheSettingsLeavesTheFirstListTheDefaults) {
+    std::ofstream(std::getenv("NOLVARET_SETTINGS"), std::ios::app)
+        << "[Software\\Brimlecore\\Nolvaret\\ZFile\\Decode]\nMXF = \".mxf, .late\"\n";
+    RegisterGraphClasses();    // what has no class here is looked up in the settings
+    constexpr const char* kStored = "file::open_file.max_wait";    // OwnSettings.cpp
+    settingsHang = true;
+    EXPECT_EQ(TestList().Start(), S_OK);
+    EXPECT_EQ(TestFile().Get(kStored), "10000");
+    settingsHang = false;
+    settingsHang.notify_all();
+    while (TestFile().Get(kStored) != "120000") SleepMillisecond();    // what is made once it could be read has it
+    EXPECT_TRUE(CDecodeParser::Get().ParseOpenTarget("a.late"));
 }
 
 // By an option, or by a document.
