@@ -447,6 +447,11 @@ Arrival Demuxer::ArrivalOf(const AVStream& stream) {
     return {type == AVMEDIA_TYPE_VIDEO, main_ >= 0 && IsLive() ? NowMs() * kMillisecond : kNoTime};
 }
 
+// Where a web server has told no length, FFmpeg expects 2^64 bytes, and calls the end an error.
+bool Demuxer::IsHangUp(int error) const {
+    return error == AVERROR(EIO) && isNetwork_ && !isLiveSegments_ && SchemeOf(target_).starts_with("http");
+}
+
 // The next packet of a stream that MediaInfo lists.
 int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     if (!input_) return AVERROR_EOF;    // the last connection failed
@@ -482,7 +487,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = true;
             return error;
         }
-        if (error == AVERROR_EOF || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
+        if (error == AVERROR_EOF || IsHangUp(error) || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
         if (error < 0 && IsCancelled(this)) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;

@@ -145,6 +145,7 @@ private:
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
+    bool IsHangUp(int error) const;
     Arrival ArrivalOf(const AVStream& stream);
     bool HasOtherStreams() const;
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);

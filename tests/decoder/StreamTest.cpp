@@ -11,6 +11,7 @@
 #include <functional>
 #include <latch>
 #include <optional>
+#include <sstream>
 #include <thread>
 #include <utility>
 
@@ -33,25 +34,35 @@ std::string Film() {
     return ReadWholeFile(MakeClip({.name = "stream.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
 }
 
+// Its sender hangs up, or marks the end.
 TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
-    Server server(Film());
-    Player player(server.Url());
-    ASSERT_EQ(player.opened, S_OK);
-    EXPECT_EQ(player.Get(u"info::network"), "true");
-    EXPECT_LT(player.Duration(), 0);
-    const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_EQ(frames.size(), 100);
-    EXPECT_EQ(frames[99].number, 99);
-    EXPECT_TRUE(frames[50].flags & eZFF_Net);
-    EXPECT_EQ(frames[1].flags >> 24, 0);    // it can be made to wait, so it plays at its own speed
+    const std::string film = Film(), header = "HTTP/1.1 200 OK\r\n";
+    std::ostringstream chunk;
+    chunk << "Transfer-Encoding: chunked\r\n\r\n" << std::hex << film.size() << "\r\n" << film << "\r\n0\r\n\r\n";
+    struct {
+        std::string scheme, sent;
+    } cases[] = {{"tcp", film}, {"http", header + "\r\n" + film}, {"http", header + chunk.str()}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.scheme + c.sent.substr(0, 30));
+        Server server(c.sent, true, c.scheme == "http" ? [&](const std::string&) { return c.sent; } : Answer());
+        Player player(server.Url(c.scheme));
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_EQ(player.Get(u"info::network"), "true");
+        EXPECT_LT(player.Duration(), 0);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 100);
+        EXPECT_EQ(frames[99].number, 99);
+        EXPECT_TRUE(frames[50].flags & eZFF_Net);
+        EXPECT_EQ(frames[1].flags >> 24, 0);    // it can be made to wait, so it plays at its own speed
 
-    player.receiver->Forget();
-    player.file->FilePosSet(0, 0);
-    player.receiver->WaitForEnd();
-    EXPECT_EQ(player.receiver->Frames().size(), 100);
-    EXPECT_EQ(server.Callers(), 2);
-    ComPtr<IZFrame> frame;
-    EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), HRESULT(0x80070032));
+        player.receiver->Forget();
+        player.file->FilePosSet(0, 0);
+        player.receiver->WaitForEnd();
+        EXPECT_EQ(player.receiver->Frames().size(), 100);
+        EXPECT_EQ(server.Callers(), 2);
+        ComPtr<IZFrame> frame;
+        EXPECT_EQ(player.file->FileFrameGet(0, 0, frame.Put()), HRESULT(0x80070032));
+    }
 }
 
 TEST(Stream, OnlyAFileNamedAsAPlaylistOpensAddresses) {
