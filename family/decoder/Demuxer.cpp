@@ -80,6 +80,12 @@ const FilmPart& PartAt(const std::vector<FilmPart>& parts, int64_t byte) {
     return *std::prev(std::ranges::upper_bound(parts.begin() + 1, parts.end(), byte, {}, &FilmPart::byte));
 }
 
+bool HasSameCodecs(const MediaInfo& one, const MediaInfo& other) {
+    return std::ranges::equal(one.streams, other.streams, [](const MediaStream& a, const MediaStream& b) {
+        return a.codec->codec_id == b.codec->codec_id;
+    });
+}
+
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {
     const int64_t unit = rate.den * kSecond;
     return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
@@ -156,16 +162,18 @@ AVDictionary* Demuxer::MakeOptions() const {
     av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
     av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
+    av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(target_) && !NamesStreams(target_)) av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
     return options;
 }
 
-HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
+HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment) {
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {IsCancelled, this};
+    segments_ = std::make_unique<SegmentInput>(*input);
     std::string name = target_;
     std::unique_ptr<FileInput> description;
     std::unique_ptr<FileInput>& file = DescribesFeed(target_) ? description : file_;
@@ -181,6 +189,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
         if (hr == S_OK) input->pb = file->Context();
     }
     AVDictionary* options = MakeOptions();
+    if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
     const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
     av_dict_free(&options);
     if (error == AVERROR(EIO) && file) return ResultOfErrno(EIO);
@@ -193,9 +202,14 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened) {
 HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
     SetDeadline(IsRemote(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
+    const std::shared_ptr<const MediaInfo> ended = HasOtherSegments() ? Info() : nullptr;
     HRESULT hr = TryToConnect();
     // FFmpeg keeps what it found first, while the feed sends something else by now.
     if (feed_ && feed_->Tables().HasChanged()) hr = TryToConnect();
+    // A live playlist still names old segments before the new ones.
+    for (const char* first : {"-2", "-1"})
+        if (SUCCEEDED(hr) && (HasOtherSegments() || (ended && HasSameCodecs(*ended, *Info()))))
+            hr = TryToConnect(first);
     while (FAILED(hr) && awaitsSender && !IsCancelled(this)) {
         std::this_thread::sleep_for(kTryAgain);
         hr = TryToConnect();
@@ -204,7 +218,7 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
     return hr;
 }
 
-HRESULT Demuxer::TryToConnect() {
+HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     input_.reset();
     if (file_) file_.reset();    // other threads look at this pointer while a stream is opened anew
     feed_.reset();
@@ -214,7 +228,7 @@ HRESULT Demuxer::TryToConnect() {
 
     calledAt_ = NowMs();
     MediaFilePtr input;
-    if (HRESULT hr = OpenInput(&input); FAILED(hr)) return hr;
+    if (HRESULT hr = OpenInput(&input, firstSegment); FAILED(hr)) return hr;
     // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
@@ -425,7 +439,7 @@ void Demuxer::End(bool isSilent) {
     StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
     if (!isNetwork_)
         signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
-    else
+    else if (!HasOtherSegments())
         signal_.compare_exchange_strong(before, wasBroken_ ? StreamSignal::Lost
                                                 : IsLive() ? StreamSignal::HungUp
                                                            : StreamSignal::Whole);
@@ -501,7 +515,8 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             if (error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
             continue;
         }
-        bool isOther = feed_ && HasOtherStreams();    // first: what has been read is played to its end
+        // First: what has been read is played to its end.
+        bool isOther = (feed_ && HasOtherStreams()) || HasOtherSegments();
         if (!isOther) {
             const bool isLate = lateStreams_.Learn(*input_, *packet);
             const bool areOthers = isNetwork_ && lateStreams_.HasOtherPrograms(*input_);
@@ -511,6 +526,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (isOther) {
             av_packet_unref(packet);
             wasBroken_ = true;
+            progress_.assign(progress_.size(), {});    // new segments may have the times of old ones
             return AVERROR_STREAM_NOT_FOUND;
         }
         errors = 0;
@@ -553,6 +569,9 @@ bool Demuxer::HasOtherStreams() const {
     }
     return false;
 }
+
+// The same where each segment comes at once.
+bool Demuxer::HasOtherSegments() const { return isLiveSegments_ && segments_ && segments_->HasOtherCodec(); }
 
 // It is chosen, and nothing of it has come yet.
 bool Demuxer::WillJoinIn(const MediaProgram& program, int streamIndex) const {

@@ -22,6 +22,7 @@
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
+#include "family/decoder/SegmentInput.h"
 #include "packer/ReaderHost.h"
 #include "platform/system/Lock.h"
 
@@ -140,14 +141,15 @@ private:
     void SetDeadline(double milliseconds);
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
-    HRESULT TryToConnect();
-    HRESULT OpenInput(MediaFilePtr* opened);
+    HRESULT TryToConnect(const char* firstSegment = nullptr);
+    HRESULT OpenInput(MediaFilePtr* opened, const char* firstSegment);
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);
     bool IsHangUp(int error) const;
     Arrival ArrivalOf(const AVStream& stream);
     bool HasOtherStreams() const;
+    bool HasOtherSegments() const;
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool Resume();
     int64_t ResumeByte() const;
@@ -190,6 +192,7 @@ private:
     // The reading thread's
     std::unique_ptr<FileInput> file_;    // both before what reads from them
     std::unique_ptr<FeedInput> feed_;
+    std::unique_ptr<SegmentInput> segments_;
     MediaFilePtr input_;
     PacketTape tape_;
     LateStreams lateStreams_;

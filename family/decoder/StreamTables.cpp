@@ -112,6 +112,10 @@ bool StreamTables::HasChanged() const {
     return std::ranges::any_of(first_, [&](const auto& stream) { return ChangeOf(stream.first) != Change::None; });
 }
 
+bool StreamTables::HasOtherCodec() const {
+    return std::ranges::any_of(first_, [&](const auto& known) { return ChangeOf(known.first) == Change::OtherCodec; });
+}
+
 bool StreamTables::HasLeft(int program) const { return !programs_.empty() && !programs_.contains(program); }
 
 StreamTables::Change StreamTables::ChangeOf(int id) const {

@@ -16,6 +16,7 @@ public:
     enum class Change { None, Gone, OtherCodec };
     Change ChangeOf(int id) const;      // since the tables named that stream first
     bool HasChanged() const;            // any of them
+    bool HasOtherCodec() const;         // the same, and it is still there
     bool HasLeft(int program) const;    // the feed has other programmes now
 
 private:

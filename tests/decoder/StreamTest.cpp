@@ -997,6 +997,49 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
 }
 
+// An advert comes from another encoder. The stream may be opened just before, or while its list names both.
+TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
+    const auto cut = [](const char* name, int first, const char* video, const char* sound) {
+        return CutIntoSegments(
+            MakeClip({.name = "codecs.ts", .frames = 150, .firstNumber = first, .video = video, .sound = sound}), name);
+    };
+    const char *h264 = "-c:v libx264 -preset ultrafast -g 25", *mpeg = "-c:v mpeg2video -g 25";
+    const std::string usual = cut("usual", 0, h264, "-c:a aac");
+    const struct {
+        const char *video, *sound;
+        int atOpening;    // segments, of which the first six are the usual ones
+    } cases[] = {{h264, "-c:a ac3", 5}, {mpeg, "-c:a aac", 7}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.sound);
+        const std::string advert = cut("advert", 1000, test.video, test.sound);
+        const auto calledAt = std::chrono::steady_clock::now();
+        Server server("", true, [&](const std::string& request) {
+            std::string body = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+            if (request.find(".m3u8") == request.npos) {
+                const int number = std::atoi(request.c_str() + std::min<size_t>(5, request.size()));
+                body = ReadWholeFile((number < 6 ? usual : advert) + std::to_string(number % 6));
+            } else {
+                const auto passed = (std::chrono::steady_clock::now() - calledAt) / std::chrono::seconds(1);
+                for (int i = 0; i < std::min<int>(test.atOpening + passed, 12); ++i)
+                    body += (i == 6 ? "#EXT-X-DISCONTINUITY\n" : "") + ("#EXTINF:1,\n" + std::to_string(i) + ".ts\n");
+            }
+            return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) +
+                   "\r\n\r\n" + body;
+        });
+        Player player(server.Url("http") + "/live.m3u8", "::http_persistent=0");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        player.Start();
+        for (size_t count = 1; player.receiver->WaitFor(count).number < 1100;) ++count;
+        player.packer->PackerClose_I();
+        const std::vector<Taken> frames = player.receiver->Frames();
+        EXPECT_LT(frames.front().number, 150);
+        for (size_t i = 1; i < frames.size(); ++i) EXPECT_GT(frames[i].number, frames[i - 1].number);
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        EXPECT_TRUE(std::any_of(sound.end() - 2 * 50000, sound.end(), IsLoud));
+    }
+}
+
 // Its list names the last four segments.
 TEST(Stream, EachPictureOfALiveDashStreamComesOnce) {
     const std::string film =
