@@ -314,11 +314,13 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
             PassFormats(container, object.Get());
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
             if (kind == "file" && ClosesRing(object.Get(), container)) return E_INVALIDARG;
-            if (kind != "live")
-                if (HRESULT hr =
-                        kind == "file" ? OpenInTime(object.Get(), opening, order) : Open(object.Get(), opening);
-                    FAILED(hr))
-                    return hr;
+            if (kind != "live") {
+                const HRESULT hr =
+                    kind == "file" ? OpenInTime(object.Get(), opening, order) : Open(object.Get(), opening);
+                // Another item receives that feed, and leaves it by the turn of this one.
+                const bool isFreeLater = hr == Z_E_BUSY && opening == Opening::Open;
+                if (FAILED(hr) && !isFreeLater) return hr;
+            }
         }
     }
 

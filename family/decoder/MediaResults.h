@@ -20,6 +20,8 @@ inline HRESULT ToResult(int error) {
             return E_ACCESSDENIED;
         case AVERROR(ENOMEM):
             return E_OUTOFMEMORY;
+        case AVERROR(EADDRINUSE):
+            return Z_E_BUSY;
         case AVERROR(ETIMEDOUT):
             return Z_E_TIMEOUT;
         case AVERROR_EXIT:

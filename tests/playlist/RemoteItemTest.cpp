@@ -730,6 +730,23 @@ TEST(RemoteItem, HoldsUpNoBackgroundWhenItsListRewinds) {
     isOver.count_down();
 }
 
+// Until its turn another item may receive the feed, whose port only one can have.
+TEST(RemoteItem, IsTakenWhileItsPortIsInUse) {
+    const int other = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = stream_server::Local(0);
+    socklen_t size = sizeof address;
+    bind(other, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(other, reinterpret_cast<sockaddr*>(&address), &size);
+    const BStr url("udp://127.0.0.1:" + std::to_string(ntohs(address.sin_port)));
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 9));
+    EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, url, u"out=1"), S_OK);
+    list.Add(LongFilm(), Pictures(40, 49));
+    EXPECT_EQ(list.Play(), "0-9 40-49");
+    EXPECT_EQ(list.Count("openfailed 0x800700AA"), 1);
+    close(other);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
