@@ -21,6 +21,7 @@ namespace {
 constexpr int32_t kNoPicture = 4;    // bytes; as many or fewer are none
 constexpr double kSameAspect = 0.01, kSameRate = 0.01;
 constexpr int kSecondField = 1, kWholePicture = 2;
+constexpr double kFewPictures = 0.1, kOneRate = 0.005;    // by how much rates differ: as in FramePlanner
 constexpr uint32_t kOpaqueMask = 0xFFFFFFFF;
 
 ImageView ViewOf(IZFFrame_I* frame) {
@@ -53,6 +54,16 @@ ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& for
     if (IsVideoPropsDefined(&target) && (next || !Fits(frame, format)))
         FlipConvert(frame, next, &target, field, {}, fitted.Put());
     return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
+}
+
+ComPtr<IZFFrame_I> FitOutgoing(const OutgoingPicture& outgoing, const MixFormat& format) {
+    IZFFrame_I *frame = outgoing.frame.Get(), *next = outgoing.next.Get();
+    const Z_VID_PROPS picture = FrameAVPropsGet(frame).vidProps;
+    ComPtr<IZFFrame_I> woven;
+    if (next && GetFieldOrder(&picture) != 0 &&
+        SUCCEEDED(WeaveFrames(frame, next, nullptr, woven.Put(), outgoing.isLate, outgoing.isNextLate)))
+        return FitToMixFormat(woven.Get(), format);
+    return Fit(frame, next, format, outgoing.isLate ? kSecondField : kWholePicture);
 }
 
 // The frame's picture in the mix format, in memory that may be drawn on.
@@ -159,6 +170,12 @@ bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower) {
     return slower.dblRate > 0 && std::abs(faster.dblRate - 2 * slower.dblRate) < 2 * kSameRate;
 }
 
+bool TakesFieldsByTime(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix) {
+    const bool hasFields = GetFieldOrder(&outgoing) != 0, mixHasFields = GetFieldOrder(&mix) != 0;
+    if (!(hasFields || mixHasFields) || !(mix.dblRate > 0)) return false;
+    return std::abs(outgoing.dblRate / mix.dblRate - 1) > (hasFields && mixHasFields ? kFewPictures : kOneRate);
+}
+
 bool HasPicture(const FrameContent& frame) {
     return frame.videoBytes > kNoPicture && IsVideoPropsDefined(&frame.props.vidProps);
 }
@@ -170,9 +187,7 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
     FrameContent content;
     if (HRESULT hr = content.Read(incoming); FAILED(hr)) return hr;
     if (!outgoing->frame || !HasPicture(content)) return S_FALSE;
-    if (!outgoing->fitted || !Fits(outgoing->fitted.Get(), format))
-        outgoing->fitted =
-            Fit(outgoing->frame.Get(), outgoing->next.Get(), format, outgoing->isLate ? kSecondField : kWholePicture);
+    if (!outgoing->fitted || !Fits(outgoing->fitted.Get(), format)) outgoing->fitted = FitOutgoing(*outgoing, format);
 
     ComPtr<IZFFrame_I> mixed;
     if (HRESULT hr = MixPictures(incoming, outgoing->fitted.Get(), position, type, format, &mixed); FAILED(hr))

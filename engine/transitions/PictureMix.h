@@ -25,15 +25,19 @@ bool HasPicture(const FrameContent& frame);
 bool HaveSameRate(const Z_VID_PROPS& a, const Z_VID_PROPS& b);
 bool HasMultipleOfRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);    // also the same
 bool HasTwiceTheRate(const Z_VID_PROPS& faster, const Z_VID_PROPS& slower);
+// Whether each field or picture of the mix shows the field or picture that is nearest to it, as where the film is shown
+// alone. Else it shows whole frames.
+bool TakesFieldsByTime(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix);
 
 // The latest picture of the outgoing side.
 struct OutgoingPicture {
     ComPtr<IZFFrame_I> frame;     // as it came, with its flags, aspect and mask
     ComPtr<IZFFrame_I> fitted;    // the same, perhaps in the mix format already
     bool isFrozen = false;        // its source has ended, or has stalled
-    // Where one side has twice as many pictures as the other one:
-    bool isLate = false;                  // a progressive mix shows its second field
+    // Where the sides have different rates:
+    bool isLate = false;                  // its second field is shown, in the mix's first one if that has fields
     ComPtr<IZFFrame_I> next = nullptr;    // gives the second field of a mix that has fields
+    bool isNextLate = false;              // the same for that
 };
 
 // One thread at a time.

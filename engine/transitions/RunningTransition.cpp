@@ -39,11 +39,6 @@ ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
     return still;
 }
 
-// Two pictures of the outgoing side become the fields of one mix.
-bool BecomesFields(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix) {
-    return GetFieldOrder(&outgoing) == 0 && GetFieldOrder(&mix) != 0 && HasTwiceTheRate(outgoing, mix);
-}
-
 void CopySound(IZFFrame_I* from, IZFFrame_I* to) {
     FrameContent sound;
     if (FAILED(sound.Read(from))) return;
@@ -149,20 +144,29 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     return true;
 }
 
-// Whether a later picture is nearer to the next mix than this one of those that are coming: as where the film is shown
-// alone.
-bool RunningTransition::HasPassed(size_t n) const {
-    const int64_t begin = coming_[n].begin, end = n + 1 < coming_.size() ? coming_[n + 1].begin : outgoingEnd_,
-                  shownFor = FpsToFrameDuration(FrameAVPropsGet(incoming_.Get()).vidProps.dblRate, 0);
-    const int64_t mixed = outgoingEnd_ - sound_.OutgoingAhead() - late_;
-    return mixed + std::min(shownFor, end - begin) / 2 + kRounding >= end;
+// The one that is nearest to its own time, as where the film is shown alone.
+RunningTransition::Field RunningTransition::FindField(bool forSecond) {
+    const Z_VID_PROPS left = FrameAVPropsGet(coming_.front().frame.Get()).vidProps,
+                      mix = FormatWith(coming_.front().frame.Get()).video;
+    const bool hasFields = GetFieldOrder(&left) != 0, byTime = TakesFieldsByTime(left, mix);
+    int64_t shownFor = FpsToFrameDuration(mix.dblRate, 0), time = outgoingEnd_ - sound_.OutgoingAhead() - late_;
+    if (byTime && GetFieldOrder(&mix) != 0) {
+        shownFor /= 2;
+        if (forSecond) time += shownFor;
+    }
+    Field field;
+    for (; field.picture < coming_.size(); ++field.picture) {
+        const int64_t begin = coming_[field.picture].begin,
+                      end = field.picture + 1 < coming_.size() ? coming_[field.picture + 1].begin : outgoingEnd_,
+                      middle = (begin + end) / 2, lasts = byTime && hasFields ? middle - begin : end - begin,
+                      reached = time + std::min(shownFor, lasts) / 2 + kRounding;
+        field.isSecond = byTime && hasFields && reached >= middle;
+        if (reached < end) break;
+    }
+    return field;
 }
 
-size_t RunningTransition::CountPassed() const {
-    size_t passed = 0;
-    while (passed + 1 < coming_.size() && HasPassed(passed)) ++passed;
-    return passed;
-}
+size_t RunningTransition::CountPassed() { return std::min(FindField(false).picture, coming_.size() - 1); }
 
 void RunningTransition::Show(OutgoingPicture picture) { outgoing_ = std::move(picture); }
 
@@ -314,10 +318,9 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         std::max(Clock::now(), nextOutgoing_) +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
+        if (coming_.empty()) return false;
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
-        if (coming_.size() != 1) return false;
-        IZFFrame_I* last = coming_.front().frame.Get();
-        return HasPassed(0) || BecomesFields(FrameAVPropsGet(last).vidProps, FormatWith(last).video);
+        return FindField(true).picture == coming_.size();
     };
     while (!isOver_ && !outgoing_.isFrozen) {
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
@@ -338,22 +341,21 @@ MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {
     return TransitionGetMixFormat(FrameAVPropsGet(incoming_.Get()).vidProps, left, output_.props.vidProps);
 }
 
-// Where one side has twice as many pictures, the other one's fields keep up with them, or they become fields.
 void RunningTransition::ChooseFields(const MixFormat& format) {
-    if (!outgoing_.frame || outgoing_.isFrozen || coming_.empty()) return;
+    if (!outgoing_.frame || outgoing_.isFrozen || coming_.empty() || coming_.front().frame != outgoing_.frame) return;
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
-    const bool hasFields = GetFieldOrder(&left) != 0, mixHasFields = GetFieldOrder(&format.video) != 0;
-    // By its time: a mix may be so short that the output never shows it.
-    const int64_t begin = coming_.front().begin, end = coming_.size() > 1 ? coming_[1].begin : outgoingEnd_,
-                  field = (end - begin) / 2, mixed = outgoingEnd_ - sound_.OutgoingAhead() - late_;
-    const bool isLate = hasFields && !mixHasFields && HasTwiceTheRate(format.video, left) &&
-                        mixed + field / 2 + kRounding >= begin + field;
-    const bool joins =
-        BecomesFields(left, format.video) && coming_.size() > 1 && coming_.front().frame == outgoing_.frame;
-    const ComPtr<IZFFrame_I> next = joins ? coming_[1].frame : nullptr;
-    if (isLate != outgoing_.isLate || next != outgoing_.next) outgoing_.fitted = nullptr;
-    outgoing_.isLate = isLate;
+    const Field first = FindField(false), second = FindField(true);
+    const bool isWhole = second.picture == 0 && (GetFieldOrder(&left) == 0 || (!first.isSecond && second.isSecond));
+    ComPtr<IZFFrame_I> next;
+    if (GetFieldOrder(&format.video) != 0 && TakesFieldsByTime(left, format.video) && !isWhole &&
+        second.picture < coming_.size())
+        next = coming_[second.picture].frame;
+    const bool isNextLate = next && second.isSecond;
+    if (first.isSecond != outgoing_.isLate || next != outgoing_.next || isNextLate != outgoing_.isNextLate)
+        outgoing_.fitted = nullptr;
+    outgoing_.isLate = first.isSecond;
     outgoing_.next = next;
+    outgoing_.isNextLate = isNextLate;
 }
 
 void RunningTransition::AskForMore() {

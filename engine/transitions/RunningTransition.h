@@ -86,8 +86,12 @@ private:
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
     SoundFade::Heard FindHeard() const REQUIRES(lock_);    // in the last mix
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
-    bool HasPassed(size_t n) const REQUIRES(lock_);
-    size_t CountPassed() const REQUIRES(lock_);
+    struct Field {
+        size_t picture = 0;    // of those that are coming; as many as there are: it hasn't come yet
+        bool isSecond = false;
+    };
+    Field FindField(bool forSecond) REQUIRES(lock_);    // of the outgoing side, for a field of the next mix
+    size_t CountPassed() REQUIRES(lock_);               // pictures that the next mix shows no more
     void Show(OutgoingPicture picture) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one

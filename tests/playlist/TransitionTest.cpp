@@ -415,6 +415,35 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     }
 }
 
+// It gets brighter with each field, and is seen nearly alone.
+TEST(Transition, AnInterlacedFilmGoesStraightOnWhateverTheRateOfTheNewOne) {
+    const std::string fields = " -flags +ildct+ilme -top 1", film = Patterned(25, "40+6*N+3*mod(Y,2)", fields);
+    const struct {
+        int rate;    // of the new film
+        bool hasFields;
+        MixingList::Output output;
+    } cases[] = {{30, true, {.interlace = eZI_Field1First}},
+                 {30, true, {.rate = 30, .interlace = eZI_Field1First}},
+                 {60, false, {.rate = 60}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        MixingList list;
+        list.SetOutput(c.output);
+        list.Add(film, "out=0.4");
+        list.Describe(list.Add(Patterned(c.rate, "100", c.hasFields ? fields : "")), "transition_in", {{"time", "99"}});
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        int last = frames.at(0).edge;
+        for (int i = 0; i < 16; ++i) {
+            for (const int luma : {frames.at(i).edge, c.hasFields ? frames.at(i).below : frames.at(i).edge}) {
+                EXPECT_GE(luma, last - 1) << i;
+                EXPECT_LE(luma, last + 4) << i;
+                last = luma;
+            }
+        }
+    }
+}
+
 // It gets brighter with each picture. Of 24 a second one is shown twice, and none is lost.
 TEST(Transition, TheNewFilmGoesOnInStepBehindIt) {
     MixingList list;
