@@ -877,6 +877,11 @@ std::vector<Item> ItemStarter::FindCandidates(const Item& first) const {
     return found;
 }
 
+Item ItemStarter::FindStandIn(const Item& item) const {
+    const std::vector<Item> candidates = FindCandidates(item);
+    return candidates.empty() ? item : candidates.back();    // the list is being closed
+}
+
 // What may follow the current item: the entry behind it, and while that can't be opened those that stand in.
 std::vector<Item> ItemStarter::FindComing() const {
     const Item next = list_.items.Next();

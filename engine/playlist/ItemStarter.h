@@ -125,6 +125,7 @@ public:
     void FollowGrowth();    // of recordings that play while they are still written: what follows them begins later
     bool PreparesNext() const;                           // else an item is opened at its turn
     bool MayFollow(const ItemList::Item& item) const;    // it can play, and hasn't failed to open for its next turn
+    ItemList::Item FindStandIn(const ItemList::Item& item) const;    // the item, or the first behind it that can play
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
     bool OpenBackgroundAgain(const ItemList::Item& background);
     // Off air it has lost its disk or its sender, and would show one last picture until that answers.

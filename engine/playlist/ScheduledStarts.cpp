@@ -223,9 +223,10 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
     if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
-    // Another item in its place would cost what plays, and all between them.
+    // Another item in its place would cost what plays, and all between them. Off air it may have a later time.
     const bool isOnAir = list_.IsPlaying() || NestedList::Around(list_);
-    if (isOnAir && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
+    const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.starter.FindStandIn(item));
+    if (mustBeThere && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
         const int32_t index = list_.items.IndexOf(item);
         if (kind == StartTime::Item)
             list_.Later({}, [this, time = start.time.time, index] { LeaveTimeToNext(time, index); });
@@ -239,6 +240,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
+    if (current != item && list_.play.FindAwaited()) return S_OK;    // that one has a later time
     // A list that waits on the item must go on all the same.
     if (!current) return PLAYLIST_E_NO_CURRENT;
     place->Keep();

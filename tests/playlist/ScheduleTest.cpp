@@ -910,6 +910,41 @@ TEST_F(Schedule, DoesNotBeginAgainWhenTheLastItemIsMissingAtItsTime) {
     }
 }
 
+// The next one has a later time, so the list waits for that.
+TEST_F(Schedule, NothingPlaysInPlaceOfWhatIsMissingBeforeItsOwnTime) {
+    const struct {
+        std::string rule;
+        bool isStarted;
+        int stopAt;    // a picture; 0: never
+        std::string pictures;
+    } cases[] = {{"stop", true, 0, "0-29 40-44"},
+                 {"pause-out", true, 0, "0-29 40-44"},
+                 {"stop", true, 10, "0-1. 40-44"},
+                 {"stop", false, 0, "40-44"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.rule << ", started " << c.isStarted << ", stopped at " << c.stopAt);
+        ScheduledPass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("object::schedule_waitstart", c.rule);
+        list.AddPictures(0, 30);
+        list.StartAt(list.Add("/nowhere.mp4"), "13:00:00");
+        list.StartAt(list.AddPictures(40, 45), "14:00:00");
+        list.Task("13:00:00.200", "later");
+        if (c.isStarted) list.Start();
+        if (c.stopAt) {
+            list.WaitForPicture(c.stopAt);
+            list.file->FilePlayStop(0);
+        } else if (c.isStarted) {
+            list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
+        }
+        list.SetClock("12:59:59.900");
+        list.record.WaitForEvent("later");
+        list.SetClock("14:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(c.pictures));
+    }
+}
+
 TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     const struct {
         std::string rule;
