@@ -132,13 +132,23 @@ bool ScheduledStarts::IsLeftOut(const Item& item) const {
 
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
+std::vector<Item> ScheduledStarts::FindBreaksOfItsTime(const Item& item) const {
+    const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
+    std::vector<Item> breaks;
+    for (const BreakList::Entry& entry : item->Breaks().Entries())
+        if (entry.hasClockTime && MeanSameMoment(entry.clockTime, time, now)) breaks.push_back(entry.item);
+    return breaks;
+}
+
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const Item item = EntryItem(entry);
     if (item->IsCommand()) return nullptr;
     const bool forward = list_.owner.PlaybackRate() > 0;
     const Item first = item->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
     auto preparations = std::make_shared<std::vector<std::shared_ptr<Preparation>>>();
-    for (const Item& needed : {item, first}) {
+    std::vector<Item> coming = FindBreaksOfItsTime(item);
+    coming.insert(coming.begin(), {item, first});
+    for (const Item& needed : coming) {
         if (!needed) continue;
         preparations->push_back(std::make_shared<Preparation>(list_, needed));
         list_.Later({}, [preparation = preparations->back()] { preparation->Open(); });
@@ -237,8 +247,13 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
     const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
+    // The schedule has its breaks only while it is on air, and would miss those that come with it.
+    if (!list_.IsPlaying() || item != list_.items.Current())
+        for (const Item& due : FindBreaksOfItsTime(item))
+            if (list_.scheduler.TakeRun(due.Get())) item->Breaks().MakeDue(due);
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
+    if (current != item) item->Breaks().EndPass();
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;
     if (current != item && list_.play.FindAwaited()) return S_OK;    // that one has a later time
     // A list that waits on the item must go on all the same.

@@ -40,6 +40,7 @@ private:
     HRESULT Play(Start start);
     HRESULT OpenAndPlay(const Start& start);
     HRESULT PlayOpen(const Start& start);
+    std::vector<ItemList::Item> FindBreaksOfItsTime(const ItemList::Item& item) const;
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
     void LeaveTimeToNext(int64_t time, int32_t index);

@@ -181,6 +181,9 @@ bool Timetable::Plan(ScheduleEntry& entry, int64_t now) {
     if (entry.start.kind == StartTime::Follower) return PlanFollower(entry, now);
     if (entry.start.rests) return false;
     entry.next = ScheduleTimeToFileTime(entry.time, now);
+    // A break of the moment at which its item begins has come with it.
+    if (entry.start.kind == StartTime::Break && InMilliseconds(entry.next) == InMilliseconds(now))
+        entry.last = entry.next;
     // When summer time ends the same hour comes twice.
     if (IsDaily(entry) && entry.next == entry.last) entry.next += kDay;
     entry.due = entry.next;

@@ -1312,6 +1312,32 @@ TEST_F(Schedule, PlaysABreakAtItsTimeOfDay) {
     EXPECT_THAT(record.Events(), testing::Contains("mark").Times(1));
 }
 
+TEST_F(Schedule, PlaysTheBreaksThatHaveTheTimeOfTheirFilm) {
+    for (const std::string before : {"a film", "a wait", "nothing"}) {
+        SCOPED_TRACE(before);
+        ScheduledPass list;
+        const std::string clip = MakeClip({.frames = 250});
+        list.AddPictures(0, before == "a film" ? 90 : 5);
+        const ComPtr<IZItem> film = list.Add(clip, "in=4 out=4.2");
+        list.StartAt(film, "13:00:00");
+        ComPtr<IZItem> mark;
+        film.As<IZBreaks>()->BreaksCommandAdd(0, u"mark", nullptr, nullptr, mark.Put());
+        list.StartAt(mark, "13:00:00");
+        for (const auto& [range, time] : {std::pair{u"in=8 out=8.2", "13:00:00"}, {u"in=9 out=9.2", "12:59:59"}}) {
+            ComPtr<IZItem> advert;
+            film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(clip), range, advert.Put());
+            list.StartAt(advert, time);
+        }
+        if (before != "nothing") list.Start();
+        if (before == "a wait") list.WaitForState(eZS_Stopped);
+        if (before == "a film") list.WaitForPicture(5);
+        list.SetClock("12:59:58.900");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::EndsWith("200-204 100-104"));
+        EXPECT_THAT(list.record.Events(), Contains("mark").Times(1));
+    }
+}
+
 // Though their time comes together, and while an advert or news play or the list pauses.
 TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     const std::string clip = MakeClip({.frames = 250});
