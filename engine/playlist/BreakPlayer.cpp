@@ -326,14 +326,16 @@ Item BreakPlayer::FindNextByClock(const Item& owner, const Item& placed) const {
     const int64_t length = playing->GetItemPlayDuration();
     int64_t left = length > 0 ? toGo(playing, IsForward() ? length : 0) : kEndOfTime;    // a live source may go on
     Item next;
+    int64_t time = kNoTime;    // of `next`: of those that have the same the first one plays first
     for (const BreakList::Entry& entry : owner->Breaks().Entries())
         if (entry.item == placed) left = toGo(owner, entry.playPosition);
     for (const BreakList::Entry& entry : owner->Breaks().Entries()) {
-        if (!entry.hasClockTime || entry.isCommand) continue;
+        if (!entry.hasClockTime || entry.isCommand || entry.clockTime == time) continue;
         const auto wait = static_cast<double>(list_.scheduler.UntilStart(entry.item.Get()));
         const auto until = static_cast<int64_t>(wait * std::abs(list_.owner.PlaybackRate()));
         if (until >= left || (until <= 0 && !entry.isAwaited)) continue;    // or its time has passed
         next = entry.item;
+        time = entry.clockTime;
         left = until;
     }
     return next;

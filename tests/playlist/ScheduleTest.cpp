@@ -463,6 +463,18 @@ TEST_F(Schedule, NamesABreakWithAStartTimeThatComesNext) {
     }
 }
 
+TEST_F(Schedule, NamesTheFirstOfTheBreaksThatHaveOneTime) {
+    const ComPtr<IZItem> film = Add("red", "out=100");
+    ComPtr<IZItem> adverts[3], next;
+    for (ComPtr<IZItem>& advert : adverts) {
+        ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(0, nullptr, u"blue", u"duration=0.2", advert.Put()), S_OK);
+        StartAt(advert, "12:01:00");
+    }
+    ASSERT_EQ(Start(), S_OK);
+    playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put());
+    EXPECT_EQ(next, adverts[0]);
+}
+
 TEST_F(Schedule, AnItemThatIsSteppedThroughBeforeItsTimeBeginsAnewThen) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "pause-in");
