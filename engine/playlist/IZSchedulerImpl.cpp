@@ -45,7 +45,12 @@ HRESULT IZSchedulerImpl::SchedulerGetByTime(const Z_DATETIME* from, Z_DATETIME* 
 
 HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DATETIME* time, BSTR* command,
                                           IZItem** task) {
-    return ComCall([&] { return GiveOut(List().scheduler.Coming(index, !allTasks), time, command, task); });
+    return ComCall([&] {
+        std::optional<ScheduleEntry> entry;
+        for (int32_t i = 0; (entry = List().scheduler.Coming(i, !allTasks)); ++i)
+            if (List().scheduledStarts.WillPlay(*entry) && index-- <= 0) break;
+        return GiveOut(entry, time, command, task);
+    });
 }
 
 HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char16_t* command, const char16_t* param,

@@ -130,6 +130,11 @@ bool ScheduledStarts::IsLeftOut(const Item& item) const {
     return !list_.items.IsToPlay(item) || NestedList::IsSkipped(list_, item->IsCommand());
 }
 
+bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {
+    const bool isEntry = entry.start.kind == StartTime::Item || entry.start.kind == StartTime::Follower;
+    return !isEntry || !IsLeftOut(EntryItem(entry.item.Get()));
+}
+
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
 std::vector<Item> ScheduledStarts::FindBreaksOfItsTime(const Item& item) const {

@@ -23,6 +23,7 @@ public:
     // plays inside another one. Z_E_INDEX: it isn't in the list.
     HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
     ItemList::Item FindOfTime(int64_t time, int32_t from) const;
+    bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
 
 private:
     struct Start {

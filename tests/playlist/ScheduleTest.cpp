@@ -508,6 +508,7 @@ TEST_F(Schedule, WhatIsNotToPlayCutsNothingAtItsTime) {
         if (why == "skipped") item.As<IZProps>()->PropsSet(u"skip", u"true");
         if (why == "behind the out point") list.file->FileInOutSet(0, 0.8);
         list.StartAt(item, "13:00:00");
+        EXPECT_EQ(list.scheduler->SchedulerGetNext(true, 0, nullptr, nullptr, nullptr), PLAYLIST_E_END);
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(5);
         list.SetClock("13:00:00");
