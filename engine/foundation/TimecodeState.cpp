@@ -7,6 +7,7 @@
 namespace nolvaret {
 
 void TimecodeState::SetRate(double fps) {
+    fps = ExactRate(fps);    // 29.97 would be a frame behind after some hours
     if (fps == fps_) return;
     fps_ = fps;
     CountStart();
@@ -37,7 +38,7 @@ double TimecodeState::TimecodeToSeconds(const Z_TIMECODE* timecode, double other
     const int64_t day = framesOf({24, 0, 0, 0, flags, 0}) - framesOf({0, 0, 0, 0, flags, 0});
     int64_t frames = framesOf(*timecode) - startFrame_;
     if (frames < -day / 2) frames += day;    // behind midnight
-    return static_cast<double>(std::max<int64_t>(frames, 0)) / ExactRate(fps_);
+    return static_cast<double>(std::max<int64_t>(frames, 0)) / fps_;
 }
 
 Z_TIMECODE TimecodeState::TimeToTimecode(double seconds) const {

@@ -122,6 +122,16 @@ TEST(TimecodeState, CountsAsItsFilmDoes) {
     }
 }
 
+TEST(TimecodeState, CountsEachFrameOfADayAtARoundedRate) {
+    TimecodeState state;
+    state.SetRate(29.97);
+    state.SetStart("00:00:00;00", true);
+    for (int frame = 0; frame < 2'589'408; ++frame) {
+        const Z_TIMECODE timecode = state.TimeToTimecode(frame / k2997);
+        ASSERT_EQ(TimecodeToFrames(timecode, k2997), frame) << FormatTimecode(timecode);
+    }
+}
+
 TEST(TimecodeState, BeginsAnewAtMidnight) {
     for (double rate : {24.0, 25.0, k2997, 50.0, 2 * k2997})
         for (int frame : {0, 1, 2, 3}) {
