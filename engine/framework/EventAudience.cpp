@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "foundation/DeliveryLock.h"
 #include "platform/com/Variant.h"
 #include "platform/system/ComCall.h"
 
@@ -57,6 +58,7 @@ public:
 private:
     inline static thread_local const Call* innermost = nullptr;
 
+    const DeliveryLock::ClientsTurn turn_{};    // first: it ends last, and may take long
     const EventAudience& audience_;
     const Call* const outer_;
     ListenerPtr to_;

@@ -12,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "foundation/DeliveryLock.h"
 #include "platform/com/Object.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
@@ -36,6 +37,7 @@ public:
             ++calls_;
             latest_ = Clock::now();
         }
+        const DeliveryLock::ClientsTurn turn;    // ends last, and may take long
         HRESULT hr = Run(body);
         CallEnded();
         return hr;

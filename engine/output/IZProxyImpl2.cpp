@@ -76,6 +76,8 @@ IZProxyImpl2::Stages& IZProxyImpl2::GetStages() { return stages_.Get(Tree(), Plu
 
 HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
     ++openings_;
+    frameLock_.Renew();
+    outputLock_.Renew();
     stopping_ = false;
     converter_.Wake();
     return IZPackerImpl::PackerOpen_I(receiver);

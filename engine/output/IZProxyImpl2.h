@@ -9,9 +9,9 @@
 #include "audio/IZAudioImpl.h"
 #include "exchange/IZSenderImpl.h"
 #include "formats/IZFormatImpl.h"
+#include "foundation/DeliveryLock.h"
 #include "framework/IZPluginsImpl.h"
 #include "output/CActiveAVConverter.h"
-#include "output/DeliveryLock.h"
 #include "output/PauseState.h"
 #include "packer/IZPackerImpl.h"
 

@@ -1,9 +1,11 @@
 // Playlists come and go, at any moment and from any call, and leave nothing behind.
 #include <dirent.h>
 
+#include <memory>
 #include <random>
 #include <thread>
 
+#include "tests/framework/Gate.h"
 #include "tests/playlist/ListTools.h"
 
 using namespace nolvaret;
@@ -142,6 +144,29 @@ TEST(PlaylistLife, AFilmEndsWithItsLastReferenceToo) {
     const Watched watched(film.Get());
     film = nullptr;
     watched.WaitForEnd();
+}
+
+// It may never give that back. If it does, its thread is still on the way that the new frames take.
+TEST(PlaylistLife, PlaysAnewWhileAClientKeepsAFrameFromBeforeItsClose) {
+    for (const char* frc : {"0", "1"}) {
+        SCOPED_TRACE(frc);
+        const auto gate = std::make_shared<Gate>();
+        TestList list;
+        list.Set("active_frc", frc);
+        list.Add("red");
+        list.Watch([gate, frames = 0](IZFrame*) mutable {
+            if (++frames == 5) gate->Pass();
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        gate->WaitInside();
+        list.Close();
+        const size_t before = list.record.Frames().size();
+        list.Add("green");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(before + 5);
+        gate->Open();
+        list.record.WaitForFrames(before + 50);
+    }
 }
 
 TEST(PlaylistLife, RoundsLeaveNoThreads) {
