@@ -25,10 +25,10 @@ CProxyIZEvents_VB2::~CProxyIZEvents_VB2() {
 }
 
 void CProxyIZEvents_VB2::CallbackSet(IZCallback* callback, int64_t userData) {
-    audience_->CallbackSet(callback, userData);
+    queue_->GoOnWithout(audience_->CallbackSet(callback, userData));
 }
 void CProxyIZEvents_VB2::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
-    audience_->CallbackSetFunc(onEvent, onFrame, userData);
+    queue_->GoOnWithout(audience_->CallbackSetFunc(onEvent, onFrame, userData));
 }
 HRESULT CProxyIZEvents_VB2::Advise(IUnknown* sink, uint32_t* cookie, bool useWindow) {
     return ComCall([&] {
@@ -39,7 +39,12 @@ HRESULT CProxyIZEvents_VB2::Advise(IUnknown* sink, uint32_t* cookie, bool useWin
 HRESULT CProxyIZEvents_VB2::Unadvise(uint32_t cookie) {
     const std::shared_ptr<EventAudience> audience = audience_;    // the sink may hold the object's last reference
     const std::shared_ptr<EventQueue> queue = queue_;
-    const HRESULT hr = audience->Unadvise(cookie);
+    const HRESULT hr = ComCall([&] {
+        EventAudience::Threads stillInside;
+        const HRESULT removed = audience->Unadvise(cookie, &stillInside);
+        queue->GoOnWithout(stillInside);
+        return removed;
+    });
     if (!audience->HasSinks()) queue->DestroyEventsWindow();
     return hr;
 }

@@ -37,13 +37,17 @@ public:
     Call(const EventAudience& audience, Choose choose) : audience_(audience), outer_(innermost) {
         Hold hold(audience_.lock_);
         to_ = choose();
-        if (to_) ++to_->calls;
+        if (to_) next_ = std::exchange(to_->calls, this);
         innermost = this;
     }
     ~Call() {
         innermost = outer_;
         Hold hold(audience_.lock_);
-        if (to_ && --to_->calls == 0) audience_.returned_.notify_all();
+        if (!to_) return;
+        Call** link = &to_->calls;
+        while (*link != this) link = &(*link)->next_;
+        *link = next_;
+        if (!to_->calls) audience_.returned_.notify_all();
     }
     Call(const Call&) = delete;
     Call& operator=(const Call&) = delete;
@@ -54,6 +58,11 @@ public:
         while (call && call->to_ != listener) call = call->outer_;
         return call != nullptr;
     }
+    static Threads ThreadsIn(const ListenerPtr& listener) {    // under the lock
+        Threads threads;
+        for (const Call* call = listener->calls; call; call = call->next_) threads.push_back(call->thread_);
+        return threads;
+    }
 
 private:
     inline static thread_local const Call* innermost = nullptr;
@@ -61,28 +70,31 @@ private:
     const DeliveryLock::ClientsTurn turn_{};    // first: it ends last, and may take long
     const EventAudience& audience_;
     const Call* const outer_;
+    const std::thread::id thread_ = std::this_thread::get_id();
     ListenerPtr to_;
+    Call* next_ = nullptr;    // into the same listener
 };
 
-void EventAudience::CallbackSet(IZCallback* callback, int64_t userData) {
-    Replace(Object, {.object = ComPtr<IZCallback>(callback), .userData = userData});
+EventAudience::Threads EventAudience::CallbackSet(IZCallback* callback, int64_t userData) {
+    return Replace(Object, {.object = ComPtr<IZCallback>(callback), .userData = userData});
 }
 
-void EventAudience::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
-    Replace(Functions, {.onEvent = onEvent, .onFrame = onFrame, .userData = userData});
+EventAudience::Threads EventAudience::CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
+    return Replace(Functions, {.onEvent = onEvent, .onFrame = onFrame, .userData = userData});
 }
 
-void EventAudience::Replace(Setter setter, Listener callback) {
+EventAudience::Threads EventAudience::Replace(Setter setter, Listener callback) {
     auto other = std::make_shared<Listener>(std::move(callback));    // the old one goes with the lock free
     Hold hold(lock_);
     std::swap(callbacks_[setter], other);
-    AwaitCalls(hold, other);
+    return AwaitCalls(hold, other);
 }
 
-void EventAudience::AwaitCalls(Hold& hold, const ListenerPtr& left) {
+EventAudience::Threads EventAudience::AwaitCalls(Hold& hold, const ListenerPtr& left) {
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
-    while (left->calls > 0 && !Call::IsIn(left))
-        if (returned_.wait_until(hold, until) == std::cv_status::timeout) return;
+    while (left->calls && !Call::IsIn(left))
+        if (returned_.wait_until(hold, until) == std::cv_status::timeout) return Call::ThreadsIn(left);
+    return {};
 }
 
 bool EventAudience::HasCallbacks(EventItem::Kind kind) const {
@@ -91,11 +103,10 @@ bool EventAudience::HasCallbacks(EventItem::Kind kind) const {
                                                                    : callbacks_[Functions]->onFrame != nullptr);
 }
 
-void EventAudience::CallCallbacks(const EventItem& item, const GoesOn& goesOn) const {
+void EventAudience::CallCallbacks(const EventItem& item, const HasTurn& hasTurn) const {
     for (const Setter setter : {Object, Functions}) {
         const Call call(*this, [&]() REQUIRES(lock_) { return callbacks_[setter]; });
-        if (setter != Object && !goesOn()) return;
-        ComCall([&] { return call.To()->Tell(item); });
+        if (hasTurn(call.To().get())) ComCall([&] { return call.To()->Tell(item); });
     }
 }
 
@@ -123,13 +134,14 @@ HRESULT EventAudience::Advise(IUnknown* sink, uint32_t* cookie) {
     return S_OK;
 }
 
-HRESULT EventAudience::Unadvise(uint32_t cookie) {
+HRESULT EventAudience::Unadvise(uint32_t cookie, Threads* stillInside) {
     const uint32_t list = cookie >> 16, slot = cookie & 0xFFFF;
     ListenerPtr gone;    // with the lock free
     Hold hold(lock_);
     if (list < sinks_.size() && slot > 0 && slot <= sinks_[list].size()) std::swap(gone, sinks_[list][slot - 1]);
     if (!gone) return CONNECT_E_NOCONNECTION;
-    AwaitCalls(hold, gone);
+    Threads inside = AwaitCalls(hold, gone);
+    if (stillInside) *stillInside = std::move(inside);
     return S_OK;
 }
 
@@ -152,17 +164,17 @@ bool EventAudience::HasSinks(EventItem::Kind kind) const {
     return isFilled(Events) || isFilled(kind == EventItem::Event ? EventsEvent : EventsFrame);
 }
 
-void EventAudience::CallSinks(const EventItem& item, const GoesOn& goesOn) const {
+void EventAudience::CallSinks(const EventItem& item, const HasTurn& hasTurn) const {
     if (item.kind == EventItem::Event) {
-        CallSinks(EventsEvent, IZEventsEvent::kOnEventSafe, item, goesOn);
-        CallSinks(Events, IZEvents::kOnEvent, item, goesOn);
+        CallSinks(EventsEvent, IZEventsEvent::kOnEventSafe, item, hasTurn);
+        CallSinks(Events, IZEvents::kOnEvent, item, hasTurn);
     } else {
-        CallSinks(EventsFrame, IZEventsFrame::kOnFrameSafe, item, goesOn);
-        CallSinks(Events, IZEvents::kOnFrame, item, goesOn);
+        CallSinks(EventsFrame, IZEventsFrame::kOnFrameSafe, item, hasTurn);
+        CallSinks(Events, IZEvents::kOnFrame, item, hasTurn);
     }
 }
 
-void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const {
+void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, const HasTurn& hasTurn) const {
     auto countSinks = [&] {
         Hold hold(lock_);
         return sinks_[list].size();
@@ -170,8 +182,7 @@ void EventAudience::CallSinks(List list, int32_t method, const EventItem& item, 
     const size_t count = countSinks();    // those that come meanwhile wait for the next event
     for (size_t slot = 0; slot < count; ++slot) {
         const Call call(*this, [&]() REQUIRES(lock_) { return sinks_[list][slot]; });
-        if (!call.To()) continue;
-        if (!goesOn()) return;
+        if (!call.To() || !hasTurn(call.To().get())) continue;
         std::vector<Variant> arguments;    // the last one first
         arguments.emplace_back(item.object);
         if (item.kind == EventItem::Event) {

@@ -8,6 +8,7 @@
 #include <condition_variable>
 #include <functional>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "platform/com/ConnectionPoints.h"
@@ -27,25 +28,28 @@ struct EventItem {
 // Any thread may call. No lock is held while one of them runs, and what they throw or return is passed over.
 class EventAudience {
 public:
-    // Asked before each listener has its turn; false leaves out the rest.
-    using GoesOn = std::function<bool()>;
+    // Asked before each listener has its turn; false leaves it out. It tells them apart by the address.
+    using HasTurn = std::function<bool(const void* listener)>;
+    using Threads = std::vector<std::thread::id>;
 
     // Each has its own user data. The calls that other threads make into the old one are over then, so the client may
-    // free what they use: that waits a second at most, and not at all inside such a call.
-    void CallbackSet(IZCallback* callback, int64_t userData);
-    void CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
+    // free what they use: that waits a second at most, and not at all inside such a call. The result: who is still in
+    // it.
+    Threads CallbackSet(IZCallback* callback, int64_t userData);
+    Threads CallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData);
     bool HasCallbacks(EventItem::Kind kind) const;
-    void CallCallbacks(const EventItem& item, const GoesOn& goesOn = [] { return true; }) const;
+    void CallCallbacks(const EventItem& item, const HasTurn& hasTurn = [](const void*) { return true; }) const;
 
     // One list for each interface that a sink may answer, whichever connection point it was given to.
     HRESULT Advise(IUnknown* sink, uint32_t* cookie);
-    HRESULT Unadvise(uint32_t cookie);    // waits as above
+    HRESULT Unadvise(uint32_t cookie, Threads* stillInside = nullptr);    // waits as above
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
     bool HasSinks(EventItem::Kind kind) const;    // those that want it
-    void CallSinks(const EventItem& item, const GoesOn& goesOn) const;
+    void CallSinks(const EventItem& item, const HasTurn& hasTurn) const;
 
 private:
+    class Call;
     // What one of the two setters was given, or a sink.
     struct Listener {
         HRESULT Tell(const EventItem& item) const;
@@ -55,17 +59,16 @@ private:
         PFOnFrame onFrame = nullptr;
         int64_t userData = 0;
         ComPtr<IDispatch> sink{};
-        int calls = 0;    // into it, under way; changed under the lock
+        Call* calls = nullptr;    // into it, under way; changed under the lock
     };
     using ListenerPtr = std::shared_ptr<Listener>;
     enum Setter : uint8_t { Object, Functions };
-    class Call;
-    void Replace(Setter setter, Listener callback);
-    void AwaitCalls(Hold& hold, const ListenerPtr& left) REQUIRES(lock_);
+    Threads Replace(Setter setter, Listener callback);
+    Threads AwaitCalls(Hold& hold, const ListenerPtr& left) REQUIRES(lock_);
 
     enum List : uint8_t { Events, EventsFrame, EventsEvent };    // as they stand in the cookies
     using Sinks = std::vector<ListenerPtr>;                      // free places are empty
-    void CallSinks(List list, int32_t method, const EventItem& item, const GoesOn& goesOn) const;
+    void CallSinks(List list, int32_t method, const EventItem& item, const HasTurn& hasTurn) const;
 
     mutable Lock lock_;
     mutable std::condition_variable_any returned_;

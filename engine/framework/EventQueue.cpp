@@ -76,8 +76,7 @@ void EventQueue::WakeDeliverer() {
 EventQueue::RecordPtr EventQueue::Take(const DelivererPtr& deliverer) {
     if (deliverer != (window_ ? window_ : thread_) || busy_ || records_.empty()) return nullptr;
     busy_ = deliverer;
-    deliverer->isInCall = true;
-    return TakeAt(0);
+    return deliverer->inHand = TakeAt(0);
 }
 
 void EventQueue::Deliver(Record& record, const DelivererPtr& deliverer) {
@@ -88,22 +87,24 @@ void EventQueue::Deliver(Record& record, const DelivererPtr& deliverer) {
     Hold hold(lock_);
     record.settled = true;
     if (busy_ == deliverer) busy_.reset();
-    deliverer->isInCall = false;
+    deliverer->inHand.reset();
     settled_.notify_all();
     WakeDeliverer();    // it may be the other one's turn by now
 }
 
 void EventQueue::CallAudience(Record& record, const Deliverer& deliverer) {
     if (record.owner) {
-        record.item.object = ComPtr<IUnknown>::Attach(record.owner->LinkedObject_I());
-        if (!record.item.object) return;
-    }
-    auto goesOn = [&] {
+        ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(record.owner->LinkedObject_I());
+        if (!alive) return;
         Hold hold(lock_);
-        return !deliverer.isAbandoned;
+        record.item.object = std::move(alive);
+    }
+    auto hasTurn = [&](const void* listener) {
+        Hold hold(lock_);
+        return !deliverer.isAbandoned && record.told.insert(listener).second;
     };
-    if (record.forCallbacks) audience_->CallCallbacks(record.item, goesOn);
-    audience_->CallSinks(record.item, goesOn);
+    if (record.forCallbacks) audience_->CallCallbacks(record.item, hasTurn);
+    audience_->CallSinks(record.item, hasTurn);
 }
 
 // ---- The event thread ----
@@ -134,6 +135,19 @@ EventQueue::RecordPtr EventQueue::WaitForRecord(const DelivererPtr& thread) {
     thread->hasEnded = true;
     settled_.notify_all();
     return nullptr;
+}
+
+void EventQueue::GoOnWithout(const EventAudience::Threads& threads) {
+    Hold hold(lock_);
+    if (!thread_ || busy_ != thread_ || std::ranges::find(threads, thread_->thread) == threads.end()) return;
+    const auto rest = std::make_shared<Record>(*thread_->inHand);    // that thread still reads its own
+    if (rest->owner) rest->item.object.Reset();
+    bytes_ += rest->bytes;
+    records_.insert(records_.begin(), rest);
+    thread_->isAbandoned = true;
+    thread_.reset();
+    busy_.reset();
+    WakeDeliverer();
 }
 
 // ---- The events window ----
@@ -246,7 +260,7 @@ void EventQueue::Stop() {
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
     for (const DelivererPtr& each : {busy, thread}) {
         if (!each || each->thread == std::this_thread::get_id()) continue;
-        while ((each->messages ? each->isInCall : !each->hasEnded) && !each->isAbandoned)
+        while ((each->messages ? each->inHand != nullptr : !each->hasEnded) && !each->isAbandoned)
             each->isAbandoned = settled_.wait_until(hold, until) == std::cv_status::timeout;
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 #include <condition_variable>
 #include <memory>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -23,9 +24,10 @@ public:
         // Leads to the object that has this queue, in place of item.object: an undelivered record would keep it
         // alive for good.
         ComPtr<IZLink_I> owner{};
-        bool forCallbacks = true;    // false: they had it already
-        int64_t bytes = 0;           // of picture and sound
-        bool settled = false;        // delivered or dropped
+        bool forCallbacks = true;        // false: they had it already
+        int64_t bytes = 0;               // of picture and sound
+        bool settled = false;            // delivered or dropped
+        std::set<const void*> told{};    // those who have had their turn
     };
     // Beyond 1024 records, or 512 MB of frames, the oldest ones are dropped. With `wait` the call lasts until the
     // record was delivered, 1000 ms at most. S_FALSE while the queue is closed, as it is at first.
@@ -35,6 +37,10 @@ public:
     void CreateEventsWindow();
     void ShareEventsWindowOf(const EventQueue& other);    // if it has one
     void DestroyEventsWindow();                           // the event thread takes over
+
+    // These threads don't return from a listener that has left. If the event thread is one of them, another takes its
+    // place, for the other listeners.
+    void GoOnWithout(const EventAudience::Threads& threads);
 
     void Open();
     void EndWaits();    // until the next Open no sender waits
@@ -51,9 +57,9 @@ private:
         std::thread::id thread;
         std::shared_ptr<ThreadMessages> messages;    // of a window
         bool isPosted = false;                       // a message to it is on its way
-        bool isInCall = false;
-        bool hasEnded = false;       // the event thread
-        bool isAbandoned = false;    // Stop timed out on it and the owner may have gone: it calls no further handler
+        RecordPtr inHand{};                          // while it calls listeners
+        bool hasEnded = false;                       // the event thread
+        bool isAbandoned = false;    // it hangs, and the owner may have gone: it calls no further handler
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
 

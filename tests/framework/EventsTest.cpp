@@ -230,7 +230,8 @@ TEST_F(Events, WhoRemovesHisSinkHasItsCallsBehindHim) {
             hasReturned = true;
         };
         EXPECT_EQ(events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, told).Get(), &cookie), S_OK);
-        std::thread teller([&] { events.CallSinks({EventItem::Event, {}, nullptr, {}, {}}, [] { return true; }); });
+        std::thread teller(
+            [&] { events.CallSinks({EventItem::Event, {}, nullptr, {}, {}}, [](const void*) { return true; }); });
         gate.WaitInside();
         gate.Open();
         if (!isInside) remove();
@@ -385,6 +386,29 @@ TEST_F(Events, ASenderNeverWaitsLongForASink) {
     player->Fire("F", nullptr, true);
     gate.Open();
     player->Close();
+}
+
+// They get what it has held up, too.
+TEST_F(Events, WhoLeavesWhileItHangsHoldsUpNoOthers) {
+    for (const bool isSink : {true, false}) {
+        const auto gate = std::make_shared<Gate>();
+        auto hang = [gate](auto&&...) { gate->Pass(); };
+        player = MakeObject<Player>();
+        uint32_t cookie = 0;
+        if (isSink)
+            player->events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, hang).Get(), &cookie);
+        else
+            player->events.CallbackSet(MakeObject<Callback>(hang).Get(), 0);
+        Advise(IID_IZEvents, {IID_IZEvents}, "other");
+        player->Fire("E", player->Identity());
+        gate->WaitInside();
+        player->Fire("F");
+        isSink ? void(player->events.Unadvise(cookie)) : player->events.CallbackSet(nullptr, 0);
+        EXPECT_THAT(journal.WaitFor(2), ElementsAre("other: 1 c E p +", "other: 1 c F p -"));
+        gate->Open();
+        player->Fire("G");
+        EXPECT_THAT(journal.WaitFor(1), ElementsAre("other: 1 c G p -"));
+    }
 }
 
 TEST_F(Events, AClientMayDoAnythingInsideACall) {
