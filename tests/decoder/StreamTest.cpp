@@ -1026,7 +1026,7 @@ TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
             return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) +
                    "\r\n\r\n" + body;
         });
-        Player player(server.Url("http") + "/live.m3u8", "::http_persistent=0");
+        Player player(server.Url("http") + "/live.m3u8");
         ASSERT_EQ(player.opened, S_OK);
         player.receiver->keepsSound = true;
         player.Start();
