@@ -27,6 +27,7 @@ public:
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
         HRESULT result = Z_E_TIMEOUT;
+        uint64_t turns = 0;                    // that it has had
         std::optional<FileStamp> damaged{};    // the film whose content couldn't be played
 
         bool WasTried() const { return since != Clock::time_point(); }
@@ -103,15 +104,20 @@ public:
         if (!state_.WasTried()) state_.since = state_.began;
         SetResult(result);
     }
-    // False: a client knows already that it can't be opened for this turn.
-    bool MarkReported() {
+    // False: a client knows already that it can't be opened for this turn, or that turn is over.
+    bool MarkReported(uint64_t turn) {
         Hold hold(lock_);
-        return !std::exchange(state_.isReported, true);
+        return turn == state_.turns && !std::exchange(state_.isReported, true);
     }
     // The same for what it lacks since it was opened.
     bool MarkLackReported() {
         Hold hold(lock_);
         return !std::exchange(state_.isLackReported, true);
+    }
+    // Nobody waits for it any longer: it is passed over at this turn, unless it opens until then.
+    void GiveUp() {
+        Hold hold(lock_);
+        state_.hasFailed |= state_.isUnderWay;
     }
     // It has another target: what came of the one before says nothing, and it may be tried again at once.
     void Forget() {
@@ -122,6 +128,7 @@ public:
     // It has had its turn.
     void Restart() {
         Hold hold(lock_);
+        ++state_.turns;
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
         state_.hasFailed = state_.isReported = false;
     }

@@ -28,8 +28,9 @@ namespace {
 thread_local int reportsHere = 0;    // of failures, which may lead to the list's end
 
 constexpr int kStartTries = 4;
-constexpr std::chrono::seconds kLongestReport{1};    // a handler may wait for this thread
-constexpr std::chrono::seconds kTimeToOpen{1};       // that an item has before another one plays in its place
+constexpr std::chrono::seconds kLongestReport{1};        // a handler may wait for this thread
+constexpr std::chrono::seconds kTimeToOpen{1};           // that an item has before another one plays in its place
+constexpr std::chrono::milliseconds kNextBehind{200};    // between those that open behind one that takes longer
 constexpr std::chrono::milliseconds kRetryDelay{500};
 constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kLookAgain{50};
@@ -129,8 +130,11 @@ StartedItem::StartedItem(const Item& item) {
 }
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
+    const std::shared_ptr<ObjectRecord> first = item ? item->Record() : nullptr;
+    const uint64_t turn = first ? first->opening.Get().turns : 0;
     for (int32_t left = CountItems(); item && left > 0; --left) {
         if (StartedItem started = StartOne(item, from, position, when)) return started;
+        if (when == When::Ahead && first->opening.Get().turns != turn) return {};    // the list has moved on
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
         item = when == When::Ahead ? list_.next.FindCued(item) : list_.next.FindFollowing(item);
@@ -183,7 +187,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     }
     started = {};
     if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
-    const bool isNews = when == When::Ahead ? record->opening.MarkReported() : !opening.isReported;
+    const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !opening.isReported;
     if (isNews) ReportOpenFailure(item, hr);
     return {};
 }
@@ -574,7 +578,7 @@ public:
     void Look() {    // call it while something opens
         const auto now = ItemOpening::Clock::now();
         if (!item_ || now < next_) return;
-        next_ = now + kTimeToOpen;
+        next_ = now + kNextBehind;
         int32_t left = starter_.CountItems();
         do item_ = starter_.FindNext(item_);
         while (item_ && --left > 0 && (item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed));
@@ -588,6 +592,15 @@ public:
         opened_.push_back(item_);
     }
 
+    // One before it has run out its time, and this one hangs too: so does the disk of both.
+    bool IsVain(const Item& item) const { return hasTimedOut_ && IsHung(item); }
+    void EndWait(const Item& item) {
+        ItemOpening& opening = item->Record()->opening;
+        if (IsVain(item)) opening.GiveUp();
+        const ItemOpening::State now = opening.Get();
+        hasTimedOut_ |= now.EndedInVain() && now.result == Z_E_TIMEOUT;
+    }
+
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
     const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
 
@@ -595,6 +608,7 @@ private:
     ItemStarter& starter_;
     Item item_;
     std::vector<Item> opened_;
+    bool hasTimedOut_ = false;
     ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
 };
 
@@ -1138,7 +1152,8 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         const ItemOpening::State now = opening.Get();
         const auto since = std::min(turn, now.began);
         const bool isLate = now.result == Z_E_TIMEOUT || ItemOpening::Clock::now() - since >= most;
-        return !isOver() && IsOpening(item) && !(isLate && readiness == Readiness::Failed);
+        const bool isVain = (isLate && readiness == Readiness::Failed) || (behind && behind->IsVain(item));
+        return !isOver() && IsOpening(item) && !isVain;
     };
     if (readiness == Readiness::Failed && IsStillDamaged(item)) return true;
     OpenOnPool(item, requests_, from);
@@ -1147,6 +1162,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         OpenOnPool(item, 0, from);
         StandWhile(isComing);
     }
+    if (behind) behind->EndWait(item);
     return IsClosed(ReadinessOf(item));
 }
 

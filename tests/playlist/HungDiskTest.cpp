@@ -198,6 +198,22 @@ TEST(HungDisk, KeepsNoListWaitingForAFilmThatIsRemoved) {
     hangs.notify_all();
 }
 
+TEST(HungDisk, CostsItsTimeOnceForAllFilmsThatLieThere) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=0.2");
+    hangs = true;
+    list.Add("/hung/0.png", "open_file.max_wait=1500");
+    for (const char* other : {"/hung/1.png", "/hung/2.png"})
+        list.Add(other, "open_file.max_wait=3600000 read_file.max_wait=100");
+    list.Add(MakeClip({.frames = 5}));
+    EXPECT_THAT(list.Play(), testing::EndsWith("0-4"));
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
+}
+
 TEST(HungDisk, CostsNoFeedThatComesBehindIt) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
     for (const char* failing : {"/hung/photo.png", "/no/such.mp4"}) {
