@@ -45,7 +45,7 @@ bool CCoZFile::WatchDog::IsLost(const ComPtr<IZPacker_I>& reader, bool isOnAir) 
 }
 
 bool CCoZFile::WatchDog::IsSending(const ComPtr<IZPacker_I>& reader) {
-    return reader && SignalOf(reader) == StreamSignal::Good;
+    return reader && SignalOf(reader) <= StreamSignal::Ahead;
 }
 
 bool CCoZFile::WatchDog::IsWhole(IUnknown* reader) {

@@ -30,7 +30,8 @@ using ServerLease = std::shared_ptr<ServerProcess>;
 // Of a stream whose sender may fall silent.
 enum class StreamSignal : int32_t {
     Good,
-    Whole,         // all of it came at once: it can wait for its turn, as a film does
+    Ahead,         // so far it comes faster than it plays: a film, or a feed that begins with its last seconds
+    Whole,         // all of it came at once, or all that there is room for: it can wait for its turn, as a film does
     HungUp,        // its sender has ended it, but not all that came has been decoded
     Lost,          // the same without a word: nothing comes any more
     Connecting,    // it is being opened anew

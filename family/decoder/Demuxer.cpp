@@ -43,6 +43,8 @@ constexpr double kSegmentWaitMs = 30000;
 constexpr const char* kReloadsWithoutSegment = "7";
 // A new connection to such a playlist begins some segments back, but not further than this.
 constexpr int64_t kLongestOverlap = 60 * kSecond;
+// Of other feeds: so much shows how fast they come.
+constexpr int64_t kSpanToJudge = 2 * kSecond;
 
 int64_t NowMs() {
     using namespace std::chrono;
@@ -84,6 +86,20 @@ bool HasSameCodecs(const MediaInfo& one, const MediaInfo& other) {
     return std::ranges::equal(one.streams, other.streams, [](const MediaStream& a, const MediaStream& b) {
         return a.codec->codec_id == b.codec->codec_id;
     });
+}
+
+// A station begins with as many seconds as its server keeps, and says what it is.
+bool IsRadio(AVIOContext* connection) {
+    uint8_t* told = nullptr;
+    av_opt_get(connection, "icy_metadata_headers", AV_OPT_SEARCH_CHILDREN, &told);
+    const bool isRadio = told && *told;
+    av_free(told);
+    return isRadio;
+}
+
+void ForgetLength(AVFormatContext& feed) {
+    feed.duration = AV_NOPTS_VALUE;
+    for (unsigned i = 0; i < feed.nb_streams; ++i) feed.streams[i]->duration = AV_NOPTS_VALUE;
 }
 
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {
@@ -229,11 +245,15 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     calledAt_ = NowMs();
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input, firstSegment); FAILED(hr)) return hr;
+    const int64_t answeredAt = NowMs();
     // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
     // search takes.
     const bool isLive = input->pb && !(input->pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(input->pb) <= 0;
+    // An FLV tells its length a little later. Others then only seem to: a feed in fragments as long as the first is.
+    const bool tellsLength = input->duration > 0 || std::strcmp(input->iformat->name, "flv") == 0;
+    const bool isRadio = isLive && IsRadio(input->pb);
     std::optional<FormatSearch> search;
     if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0) {
         feed_ = std::make_unique<FeedInput>(*input);
@@ -250,8 +270,10 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
+    if (isLive && !tellsLength) ForgetLength(*input);
+    const bool isFilm = isLive && input->duration > 0 && scheme.starts_with("http");
 
-    auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input));
+    auto info = std::make_shared<MediaInfo>(ReadMediaInfo(*input, isFilm));
     if (std::ranges::none_of(info->programs, &MediaProgram::HasContent)) return MEDIA_E_NOT_PLAYABLE;
     if (file_ && LacksLength(*input, *info)) {
         FileInput again;
@@ -269,6 +291,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
     repeatsSegments_ = isNetwork_ && format == "dash";
+    endsByHangUp_ = isLive && scheme.starts_with("http") && (isNetwork_ ? !isLiveSegments_ : info->isOneWay);
     clock_.Open({.streams = info->streams.size(),
                  // The sender of a feed may begin again while the connection lasts.
                  .mayJump = isNetwork_ || (input->iformat->flags & AVFMT_TS_DISCONT),
@@ -284,6 +307,9 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     readingMain_ = -1;
 
     Hold hold(lock_);
+    pace_ =
+        SenderPace(info->start, answeredAt * kMillisecond, isDatagram_ || isLiveSegments_ ? kEndOfTime : kSpanToJudge);
+    if (isRadio) pace_.Settle(true);
     info_ = std::move(info);
     queues_ = std::deque<Queue>(info_->streams.size());
     newestSound_ = soundAtMain_ = kNoTime;
@@ -448,10 +474,14 @@ void Demuxer::End(bool isSilent) {
     arrived_.notify_all();
 }
 
-// It came no faster than it plays. What is sent at once would be the same at the next call.
-bool Demuxer::IsLive() const {
-    const int64_t newest = queues_[main_].newest;
-    return newest == kNoTime || newest - info_->start < 3 * (NowMs() - calledAt_) / 2 * kMillisecond;
+// It comes no faster than it plays. What is sent at once would be the same at the next call.
+bool Demuxer::IsLive() const { return pace_.IsLive(NowMs() * kMillisecond); }
+
+StreamSignal Demuxer::Signal() const {
+    const StreamSignal signal = signal_;
+    if (signal != StreamSignal::Good || !isNetwork_ || isDatagram_ || isLiveSegments_) return signal;
+    Hold hold(lock_);
+    return IsLive() ? StreamSignal::Good : pace_.IsSettled() ? StreamSignal::Whole : StreamSignal::Ahead;
 }
 
 Arrival Demuxer::ArrivalOf(const AVStream& stream) {
@@ -462,9 +492,7 @@ Arrival Demuxer::ArrivalOf(const AVStream& stream) {
 }
 
 // Where a web server has told no length, FFmpeg expects 2^64 bytes, and calls the end an error.
-bool Demuxer::IsHangUp(int error) const {
-    return error == AVERROR(EIO) && isNetwork_ && !isLiveSegments_ && SchemeOf(target_).starts_with("http");
-}
+bool Demuxer::IsHangUp(int error) const { return error == AVERROR(EIO) && endsByHangUp_; }
 
 // The next packet of a stream that MediaInfo lists.
 int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
@@ -681,6 +709,7 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (Drops(*packet, streamIndex)) return tape_.Erase();
     const int64_t gap = wasDropping && streamIndex == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
+    if (streamIndex == main_) pace_.Add(queue.newest, NowMs() * kMillisecond);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
@@ -762,6 +791,7 @@ bool Demuxer::IsFull() {
     const int64_t most = ToRefTime(isNetwork_ ? options_->netBufferMax.Get() : options_->fileBufferMax.Get());
     const int64_t share = isFull_ ? 3 : 4;
     const bool isFull = queues_[main_].Length() * 4 >= most * share || bytes_ * 4 >= kMaxBytes * share;
+    if (isFull && !isLiveSegments_) pace_.HoldUp(NowMs() * kMillisecond);
     if (isFull && !isFull_) arrived_.notify_all();    // ends WaitForBuffer
     return isFull_ = isFull;
 }

@@ -23,6 +23,7 @@
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
 #include "family/decoder/SegmentInput.h"
+#include "family/decoder/SenderPace.h"
 #include "packer/ReaderHost.h"
 #include "platform/system/Lock.h"
 
@@ -101,7 +102,7 @@ public:
     int64_t Buffered(AVMediaType type) const;
     bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
     bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
-    StreamSignal Signal() const { return signal_; }
+    StreamSignal Signal() const;
     // A playlist that grows by segments, each of which comes at once.
     bool BringsSegments() const { return isLiveSegments_; }
 
@@ -214,6 +215,7 @@ private:
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false}, isOverdue_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
+    bool endsByHangUp_ = false;       // its web server has told no length
     bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
     std::atomic<int64_t> buffered_{0}, readTo_{kNoTime};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
@@ -236,6 +238,7 @@ private:
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found
     bool ended_ GUARDED_BY(lock_) = false;
     bool isDropping_ GUARDED_BY(lock_) = false;    // up to the next key frame
+    SenderPace pace_ GUARDED_BY(lock_);
     std::optional<SeekTo> seek_ GUARDED_BY(lock_);
     bool reconnect_ GUARDED_BY(lock_) = false;
     HRESULT connected_ GUARDED_BY(lock_) = S_OK;

@@ -147,15 +147,16 @@ int64_t LengthOf(const AVFormatContext& file, int64_t start) {
     return start > 0 && end > start ? std::min(told, end - start) : told;
 }
 
-// A film from a server that only sends it from its beginning.
 // These formats open their segments themselves, so there is no connection to ask.
 bool OpensSegments(const AVFormatContext& file) {
     const auto isIn = [&](const char* name) { return std::strstr(file.iformat->name, name) != nullptr; };
     return isIn("hls") || isIn("dash") || isIn("rtsp") || isIn("sdp") || isIn("concat");
 }
 
-bool IsOneWay(const AVFormatContext& file) {
-    return !OpensSegments(file) && file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(file.pb) > 0;
+// A film from a server that only sends it from its beginning.
+bool IsOneWay(const AVFormatContext& file, bool isFilm) {
+    return !OpensSegments(file) && file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) &&
+           (isFilm || avio_size(file.pb) > 0);
 }
 
 bool CanSeek(const AVFormatContext& file) {
@@ -200,9 +201,9 @@ AVRational ToStandardRate(AVRational rate) {
     return rate;
 }
 
-MediaInfo ReadMediaInfo(AVFormatContext& file) {
+MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
     MediaInfo info;
-    info.isOneWay = IsOneWay(file);
+    info.isOneWay = IsOneWay(file, isFilm);
     info.canSeek = info.isOneWay || CanSeek(file);
     info.timecode = TagOf(file.metadata, "timecode");
     for (unsigned i = 0; i < file.nb_streams; ++i) {
@@ -237,7 +238,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file) {
 }
 
 MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
-    MediaInfo info = ReadMediaInfo(file);
+    MediaInfo info = ReadMediaInfo(file, before.isOneWay);
     const auto wasKnown = [&](int streamIndex) {
         return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
     };

@@ -74,7 +74,8 @@ struct MediaInfo {
     }
 };
 
-MediaInfo ReadMediaInfo(AVFormatContext& file);
+// `isFilm`: it can be called again, though its server may not tell its size.
+MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm);
 // The same after a stream has come up. Programmes and tracks keep their numbers, and those that are new follow them.
 MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before);
 

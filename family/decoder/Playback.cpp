@@ -407,7 +407,8 @@ bool Playback::DropsFrames() {
     const MediaStatus status = source_->Status();
     const auto signal = static_cast<StreamSignal>(status.signal);
     const bool isLost = signal == StreamSignal::Lost || signal == StreamSignal::Connecting;
-    if (isHeld_ && !isLost && signal != StreamSignal::Good) return false;
+    const bool canStand = signal == StreamSignal::Ahead || signal == StreamSignal::Whole;
+    if (canStand || (isHeld_ && !isLost && signal != StreamSignal::Good)) return false;
     const int64_t least = ToRefTime(options_->netBufferMin.Get());
     if (!status.bringsSegments) {
         const bool hasNewer = ready_.size() > 1 && status.buffered > 0;    // else it may be one of slides

@@ -18,6 +18,7 @@
 #include "family/decoder/ArrivalClock.h"
 #include "family/decoder/LivePace.h"
 #include "family/decoder/LossFilter.h"
+#include "family/decoder/SenderPace.h"
 #include "family/decoder/Silence.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
@@ -105,19 +106,63 @@ TEST(Stream, AFileGoesOnWhereItsServerStopped) {
     }
 }
 
-// It has no ranges, and a transport stream tells no length. What comes at once isn't dropped to stay current.
+// Each server sends it from its beginning only. What comes at once isn't dropped to stay current.
 TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
-    const std::string film = Film();
-    Server server("", true, [&](const std::string&) {
-        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n" + film;
-    });
-    Player player(server.Url("http"), "network.buffer_min=0.1");
-    ASSERT_EQ(player.opened, S_OK);
-    EXPECT_EQ(player.Get(u"info::network"), "false");
-    player.file->FilePlayStart();
-    const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_EQ(frames.size(), 100u);
-    EXPECT_EQ(frames[0].number, 0);
+    const std::string video = "-c:v libx264 -preset ultrafast -g 25";
+    const std::string ts = Film(), mkv = ReadWholeFile(MakeClip({.name = "simple.mkv", .video = video}));
+    const std::string mp4 =
+        ReadWholeFile(MakeClip({.name = "simple.mp4", .video = video, .more = "-movflags faststart"}));
+    const std::string flv = ReadWholeFile(MakeClip({.name = "simple.flv", .video = video}));
+    const std::string parts =
+        ReadWholeFile(MakeClip({.name = "parts.mp4", .video = video, .more = "-movflags frag_keyframe+empty_moov"}));
+    const std::string size = "Content-Length: " + std::to_string(ts.size()) + "\r\n";
+    struct {
+        const char* name;
+        std::string header, film;
+        bool isFilm;    // its server or its header tells how long it is
+    } cases[] = {{"sized ts", size, ts, true}, {"mkv", "", mkv, true},          {"mp4", "", mp4, true},
+                 {"flv", "", flv, true},       {"fragments", "", parts, false}, {"ts", "", ts, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Server server("", true, [&](const std::string&) { return "HTTP/1.1 200 OK\r\n" + c.header + "\r\n" + c.film; });
+        Player player(server.Url("http"), "network.buffer_min=0.1 network.buffer_max=2");
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_EQ(player.Get(u"info::network"), c.isFilm ? "false" : "true");
+        player.file->FilePlayStart();
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));    // it has time to leave out too much
+        const std::vector<Taken> frames = player.PlayToEnd();
+        EXPECT_NEAR(frames.size(), 100, 2);    // FFmpeg writes fragments with a gap behind the first picture
+        EXPECT_EQ(frames.front().number, 0);
+        EXPECT_EQ(server.Callers(), 1);
+        if (!c.isFilm) continue;
+        player.receiver->Forget();
+        player.file->FilePosSet(2, 0);
+        EXPECT_EQ(player.receiver->WaitFor(1).number, 50);
+    }
+}
+
+// After so many seconds of the stream its last picture came, so many seconds after the answer of its server.
+TEST(Stream, IsLiveUnlessItIsSentFasterThanItPlays) {
+    struct {
+        const char* name;
+        double atOnce, speed, until;
+        bool isLive;
+    } cases[] = {{"a camera", 0, 1, 1, true},
+                 {"a film", 0, 20, 1, false},
+                 {"a slow film", 0, 2, 9, false},
+                 {"a feed with its last seconds", 5, 1, 9, true},
+                 {"a feed that has just begun", 5, 1, 6, false}};
+    for (const auto& c : cases) {
+        SenderPace pace(ToRefTime(7), 0, ToRefTime(2));
+        int64_t now = 0;
+        for (double time = 0; time <= c.until; time += 0.04) {
+            now = ToRefTime(std::max(0.0, time - c.atOnce) / c.speed);
+            pace.Add(ToRefTime(7 + time), now);
+        }
+        EXPECT_EQ(pace.IsLive(now), c.isLive) << c.name;
+        pace.HoldUp(now);
+        EXPECT_EQ(pace.IsLive(ToRefTime(100)), c.isLive) << c.name;
+    }
 }
 
 // A beep begins each second.
