@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "family/decoder/FilmEnd.h"
+#include "family/decoder/FilmList.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/Steps.h"
@@ -185,7 +186,7 @@ AVDictionary* Demuxer::MakeOptions() const {
     return options;
 }
 
-HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment) {
+HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const Better* better) {
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {IsCancelled, this};
@@ -202,6 +203,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment) {
             avformat_free_context(input);
             return hr;
         }
+        if (better && !better->text.empty()) file->Replace(better->text);
         if (hr == S_OK) input->pb = file->Context();
     }
     AVDictionary* options = MakeOptions();
@@ -212,7 +214,18 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment) {
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     if (description) input->pb = nullptr;
     opened->reset(input);
-    return S_OK;
+    if (!file_ || better) return S_OK;
+    Better found;
+    if (IsFilmList(*input) && input->duration <= 0) {
+        const int64_t end = deadline_;
+        deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
+        found.text = AddDurations(file_->ReadText(), target_, {IsCancelled, this});
+        deadline_ = end;
+    } else {
+        return S_OK;
+    }
+    opened->reset();
+    return OpenInput(opened, firstSegment, &found);
 }
 
 HRESULT Demuxer::Connect(bool awaitsSender) {

@@ -143,7 +143,11 @@ private:
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
     HRESULT TryToConnect(const char* firstSegment = nullptr);
-    HRESULT OpenInput(MediaFilePtr* opened, const char* firstSegment);
+    // What we know better than FFmpeg has found out.
+    struct Better {
+        std::string text;    // read in place of the file
+    };
+    HRESULT OpenInput(MediaFilePtr* opened, const char* firstSegment, const Better* better = nullptr);
 
     // Reading
     int ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait);

@@ -32,6 +32,11 @@ int64_t AgeOf(const struct stat& info) {
     return age < -kWriterPause ? kWriterPause : std::clamp<int64_t>(age, 0, kWriterPause);    // ahead: not just now
 }
 
+ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int size) {
+    const auto from = std::min(static_cast<size_t>(position), text.size());
+    return static_cast<ssize_t>(text.copy(reinterpret_cast<char*>(buffer), size, from));
+}
+
 }    // namespace
 
 HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited) {
@@ -66,8 +71,22 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
     gapTo_ = to;
 }
 
+void FileInput::Replace(std::string text) {
+    text_ = std::move(text);
+    size_ = std::ssize(*text_);
+}
+
+std::string FileInput::ReadText() {
+    std::string text(Size(), 0);
+    avio_seek(context_, 0, SEEK_SET);
+    const int got = avio_read(context_, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
+    text.resize(std::max(got, 0));
+    return text;
+}
+
 void FileInput::Look() {
     struct stat info{};
+    if (text_) return;
     if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
     size_ = info.st_size;
     changed_ = ProcessClock().GetTime();
@@ -112,7 +131,8 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
-        const ssize_t got = pread(input.file_, buffer, size, input.position_);
+        const ssize_t got = input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size)
+                                        : pread(input.file_, buffer, size, input.position_);
         const int error = got < 0 ? errno : 0;
         if (got > 0) {
             input.position_ += got;

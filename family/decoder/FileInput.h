@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "family/decoder/FFmpeg.h"
@@ -23,6 +24,9 @@ public:
     AVIOContext* Context() { return context_; }
     // Before the first read: passes over this part, so there is no way back.
     void LeaveOut(int64_t from, int64_t to);
+    // Before the first read: this is read in its place.
+    void Replace(std::string text);
+    std::string ReadText();    // all of it
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }
@@ -46,6 +50,7 @@ private:
     std::function<bool()> interrupted_, isAwaited_;
     AVIOContext* context_ = nullptr;
     int file_ = -1;
+    std::optional<std::string> text_;    // what is read in its place
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t maxWait_ = 0;

@@ -122,7 +122,7 @@ struct Line {
 }    // namespace
 
 bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
-    if (!info.canSeek || info.isStill) return false;
+    if (!info.canSeek || info.isStill || IsFilmList(film)) return false;
     // Only some pictures of a program stream tell their time, and it seems to end with the last of these. A Matroska
     // film that doesn't begin at time 0 tells its length or its end: that depends on the program that wrote it.
     return info.duration <= 0 || IsProgramStream(film) || (IsMatroska(film) && info.start > 0) || IsCutOff(film);

@@ -159,7 +159,9 @@ bool IsOneWay(const AVFormatContext& file, bool isFilm) {
            (isFilm || avio_size(file.pb) > 0);
 }
 
+// A local list is a film also where its length isn't known, and then it only goes on.
 bool CanSeek(const AVFormatContext& file) {
+    if (IsFilmList(file) && (file.flags & AVFMT_FLAG_CUSTOM_IO)) return true;
     return OpensSegments(file) ? file.duration > 0 : file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
 }
 
@@ -184,6 +186,8 @@ std::vector<SoundTrack> KeepNumbers(std::vector<SoundTrack> tracks, const std::v
 }
 
 }    // namespace
+
+bool IsFilmList(const AVFormatContext& file) { return std::strcmp(file.iformat->name, "concat") == 0; }
 
 bool HasFormat(const AVCodecParameters& codec) {
     if (codec.codec_type == AVMEDIA_TYPE_VIDEO) return codec.width > 0 && codec.height > 0;

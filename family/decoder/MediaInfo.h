@@ -74,6 +74,8 @@ struct MediaInfo {
     }
 };
 
+bool IsFilmList(const AVFormatContext& file);    // a text that joins them (FilmList.h)
+
 // `isFilm`: it can be called again, though its server may not tell its size.
 MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm);
 // The same after a stream has come up. Programmes and tracks keep their numbers, and those that are new follow them.

@@ -9,6 +9,7 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <numeric>
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
@@ -574,6 +575,45 @@ TEST(Media, JoinedRecordingsRunOn) {
         EXPECT_EQ(all[i].number, (199 - i) % 100);
         EXPECT_EQ(all[i].start, frames[199 - i].start);
     }
+}
+
+// FFmpeg learns how long each one lasts only when it comes to the next.
+TEST(Media, FilmsThatAListNamesPlayAsOne) {
+    const auto film = [](const char* name, int first) {
+        const char* video = "-c:v mpeg4 -g 10 -q:v 2";
+        const Clip clip{.name = name, .frames = 25, .firstNumber = first, .video = video, .soundSeconds = 0};
+        return "file " + std::filesystem::path(MakeClip(clip)).filename().string() + "\n";
+    };
+    const std::string first = film("one.mkv", 0), second = film("two.mkv", 25);
+    struct {
+        const char* name;
+        std::string films;
+        int from = 0, to = 49;
+    } cases[] = {{"no length", first + second},
+                 {"one length", first + "duration 1\n" + second},
+                 {"from a mark on", first + "inpoint 0.4\n" + second, 10},
+                 {"up to a mark", first + second + "outpoint 0.8\n", 0, 44},
+                 {"streams", film("one.ts", 0) + film("two.ts", 25)},
+                 {"raw films", film("one.m4v", 0) + film("two.m4v", 25)}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Player player(MakeFile("films.ffconcat", "ffconcat version 1.0\n" + c.films));
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_EQ(player.Get(u"info::network"), "false");
+        std::vector<int> want(c.to + 1 - c.from), numbers;
+        std::iota(want.begin(), want.end(), c.from);
+        EXPECT_NEAR(player.Duration(), double(want.size()) / 25, 0.01);
+        for (const Taken& taken : player.PlayToEnd()) numbers.push_back(taken.number);
+        EXPECT_EQ(numbers, want);
+        player.receiver->Forget();
+        player.file->FilePosSet(double(30 - c.from) / 25, 0);
+        EXPECT_EQ(player.receiver->WaitFor(1).number, 30);
+    }
+    const std::string inner = MakeFile("inner.ffconcat", "ffconcat version 1.0\n" + first);
+    const std::string outer = "ffconcat version 1.0\nfile " + std::filesystem::path(inner).filename().string() + "\n";
+    Player nested(MakeFile("outer.ffconcat", outer + second));
+    EXPECT_EQ(nested.Get(u"info::network"), "false");
+    EXPECT_EQ(nested.PlayToEnd().size(), 50);
 }
 
 // A sender was cut off, and began again: its first pictures overlap the last ones before them.
