@@ -72,6 +72,12 @@ bool NamesStreams(const std::string& path) {
     return extension == ".m3u8" || extension == ".m3u" || extension == ".mpd" || extension == ".sdp";
 }
 
+// A raw film, which begins like a single picture.
+bool NamesMotionJpeg(const std::string& path) {
+    const std::string extension = ExtensionOf(path);
+    return extension == ".mjpeg" || extension == ".mjpg";
+}
+
 // Some packets only say when they are decoded, which is up to five pictures before they are shown.
 int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     if (packet.pts != AV_NOPTS_VALUE) return FromStreamTime(packet.pts, stream.timeBase);
@@ -208,7 +214,8 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     }
     AVDictionary* options = MakeOptions();
     if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
-    const int error = avformat_open_input(&input, name.c_str(), nullptr, &options);    // frees the input on failure
+    const AVInputFormat* format = better ? better->format : nullptr;
+    const int error = avformat_open_input(&input, name.c_str(), format, &options);    // frees the input on failure
     av_dict_free(&options);
     if (error == AVERROR(EIO) && file) return ResultOfErrno(EIO);
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
@@ -221,6 +228,8 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
         deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
         found.text = AddDurations(file_->ReadText(), target_, {IsCancelled, this});
         deadline_ = end;
+    } else if (std::strcmp(input->iformat->name, "jpeg_pipe") == 0 && NamesMotionJpeg(target_)) {
+        found.format = av_find_input_format("mjpeg");
     } else {
         return S_OK;
     }

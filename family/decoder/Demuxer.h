@@ -145,6 +145,7 @@ private:
     HRESULT TryToConnect(const char* firstSegment = nullptr);
     // What we know better than FFmpeg has found out.
     struct Better {
+        const AVInputFormat* format = nullptr;
         std::string text;    // read in place of the file
     };
     HRESULT OpenInput(MediaFilePtr* opened, const char* firstSegment, const Better* better = nullptr);

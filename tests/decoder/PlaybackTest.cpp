@@ -58,6 +58,7 @@ const Clip kFormats[] = {
     {.name = "few-times.mpg", .frames = 200, .video = "-c:v mpeg2video -g 15 -bf 2 -q:v 31", .sound = "-c:a mp2"},
     {.name = "raw.h264", .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2 -pix_fmt yuv420p", .soundSeconds = 0},
     {.name = "raw.m2v", .video = kMpeg2, .soundSeconds = 0},
+    {.name = "raw.mjpeg", .width = 1280, .height = 720, .video = "-vf setsar=1 -c:v mjpeg -q:v 2", .soundSeconds = 0},
 };
 
 class Formats : public testing::TestWithParam<Clip> {};
