@@ -770,9 +770,15 @@ void ItemStarter::LearnLengths(int32_t index) {
     });
 }
 
-HRESULT ItemStarter::OpenTarget(Item item, int64_t playTime, bool inTurn) {
-    if (list_.locks.IsInStep()) return S_OK;
-    const uint64_t request = ++requests_;
+HRESULT ItemStarter::OpenTarget(const Item& item, int64_t playTime, bool inTurn) {
+    return list_.locks.IsInStep() ? S_OK : OpenTarget(++requests_, item, playTime, inTurn);
+}
+
+void ItemStarter::OpenForEdit(const Item& item) {
+    if (!list_.locks.IsInStep()) OpenTarget(requests_, item, -1, false);
+}
+
+HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, bool inTurn) {
     if (item && playTime >= 0) item->PrepareFilm([&] { return requests_ == request; });
     if (requests_ != request) return E_ABORT;
     const BreakList::PlayPoint point =

@@ -179,7 +179,7 @@ void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
             next = list_.items.FindNextPlayable(next, list_.IsLoop());
         if (leaves(next)) return;
     }
-    if (next) list_.starter.OpenTarget(next, -1);
+    if (next) list_.starter.OpenForEdit(next);
 }
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {

@@ -82,18 +82,31 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     return hr;
 }
 
+// While that entry opens a client may remove it: then another one lies there.
+HRESULT ListPosition::OpenPlace(const std::function<ItemTime()>& find) {
+    for (;;) {
+        ItemTime target{};
+        if (ListHold hold(list_.locks, LockMode::Read, "OpenPlace"); hold) target = find();
+        const HRESULT hr = list_.starter.OpenTarget(target.item, target.time);
+        const bool hasLeft = target.item && target.item->Times().index < 0;
+        if (hr != E_ABORT || !hasLeft) return hr;
+    }
+}
+
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, Reason reason) {
     ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
-    if (!object && index < 0) LearnLengthsTo(target.time);
+    if (!object && index < 0) {
+        LearnLengthsTo(target.time);
+        return OpenPlace([&] {
+            double inPass = time;
+            TakePasses(list_, &inPass);
+            return FindGoal(FindItemAt(ToRefTime(std::max(inPass, 0.0))));
+        });
+    }
     {
         ListHold hold(list_.locks, LockMode::Read, "OpenTarget");
         if (!hold) return S_OK;
-        if (!object && index < 0) {
-            TakePasses(list_, &time);
-            target = FindItemAt(ToRefTime(std::max(time, 0.0)));
-        } else {
-            target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
-        }
+        target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
         target = FindGoal(target);
     }
     if (reason == Reason::Start && target.item == list_.items.Current()) target.time = -1;
@@ -101,13 +114,10 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
 }
 
 HRESULT ListPosition::OpenBeginning() {
-    ItemTime first{};
-    {
-        ListHold hold(list_.locks, LockMode::Read, "OpenBeginning");
-        if (hold) first.item = FindBeginning();
-        if (first.item) first.time = BeginningOf(first.item);
-    }
-    return list_.starter.OpenTarget(first.item, first.time);
+    return OpenPlace([&] {
+        const Item first = FindBeginning();
+        return ItemTime{first, first ? BeginningOf(first) : 0};
+    });
 }
 
 std::optional<ListPlace> ListPosition::PlaceOf(const Item& command, double time) const {

@@ -1,5 +1,7 @@
 // Where the list plays, and how clients move it.
 #pragma once
+#include <functional>
+
 #include "fileobject/ObjectCommands.h"
 #include "platform/system/Lock.h"
 #include "playlist/ItemStarter.h"
@@ -77,6 +79,7 @@ private:
     ItemTime FindItemAt(int64_t listTime) const;
     double FirstPictureFrom(double time, double end) const;
     ItemTime FindGoal(const ItemTime& wanted) const;    // what plays when the list is sent there, if anything does
+    HRESULT OpenPlace(const std::function<ItemTime()>& find);
     int64_t BeginningOf(const ItemList::Item& item) const;
     ItemList::Item LastInRange() const;
     HRESULT GoTo(const ItemTime& goal, bool hasTime, bool starts);

@@ -214,6 +214,31 @@ TEST(HungDisk, CostsItsTimeOnceForAllFilmsThatLieThere) {
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
 }
 
+// As the list around a nested one sends it to its start before its next turn.
+TEST(HungDisk, AListThatGoesBackToItGetsToItsStartWhateverIsRemovedMeanwhile) {
+    const ExchangedFilm film("hung_first.mp4");
+    film.To(MakeClip({.frames = 50}));
+    for (const int32_t removed : {0, 2}) {
+        for (const double position : {-1.0, 0.0}) {
+            SCOPED_TRACE(testing::Message() << removed << " at " << position);
+            TestList list;
+            list.Add(film.path);
+            for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "duration=1");
+            ASSERT_EQ(list.playlist->PlaylistPosSet(2, 0.4, 0), S_OK);
+            hangs = true;
+            const int before = asked;
+            auto rewind = std::async(std::launch::async, [&] { return list.file->FilePosSet(position, 0); });
+            while (asked == before) std::this_thread::yield();
+            EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(removed, 0), S_OK);
+            if (removed == 0) rewind.wait();    // for that film no more
+            hangs = false;
+            hangs.notify_all();
+            EXPECT_EQ(rewind.get(), S_OK);
+            EXPECT_EQ(list.Index(), 0);
+        }
+    }
+}
+
 TEST(HungDisk, CostsNoFeedThatComesBehindIt) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
     for (const char* failing : {"/hung/photo.png", "/no/such.mp4"}) {
