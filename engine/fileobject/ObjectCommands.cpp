@@ -210,13 +210,24 @@ private:
 
 constexpr struct {
     std::string_view name;
+    std::string_view plain;    // the parameter that is meant by a value alone
     HRESULT (Command::*run)();
 } kCommands[] = {
-    {"start", &Command::Start}, {"pause", &Command::Pause},        {"pause_last", &Command::PauseLast},
-    {"stop", &Command::Stop},   {"rate", &Command::Rate},          {"seek", &Command::Seek},
-    {"skip", &Command::Skip},   {"seek_list", &Command::SeekList}, {"mute", &Command::Sound},
-    {"audio", &Command::Sound}, {"gain", &Command::Sound},         {"audio-track", &Command::ChooseTrack},
-    {"loop", &Command::Loop},   {"cg", &Command::Titles},          {"pause-out", &Command::PauseLast},
+    {"start", "", &Command::Start},
+    {"pause", "time", &Command::Pause},
+    {"pause_last", "time", &Command::PauseLast},
+    {"pause-out", "time", &Command::PauseLast},
+    {"stop", "time", &Command::Stop},
+    {"rate", "rate", &Command::Rate},
+    {"seek", "pos", &Command::Seek},
+    {"skip", "time", &Command::Skip},
+    {"seek_list", "pos", &Command::SeekList},
+    {"loop", "files", &Command::Loop},
+    {"mute", "mute", &Command::Sound},
+    {"gain", "gain", &Command::Sound},
+    {"audio", "", &Command::Sound},
+    {"audio-track", "track", &Command::ChooseTrack},
+    {"cg", "", &Command::Titles},
 };
 
 }    // namespace
@@ -225,6 +236,12 @@ HRESULT ExecuteObjectCommand(IUnknown* object, std::string_view command, std::st
     for (const auto& entry : kCommands)
         if (EqualNoCase(entry.name, TrimText(command))) return (Command(object, command, param, receiver).*entry.run)();
     return S_OK;
+}
+
+std::string_view PlainParameterOf(std::string_view command) {
+    const auto entry = std::ranges::find_if(
+        kCommands, [name = TrimText(command)](const auto& known) { return EqualNoCase(known.name, name); });
+    return entry == std::end(kCommands) ? std::string_view() : entry->plain;
 }
 
 std::optional<ListPlace> FindListPlace(IUnknown* list, std::string_view command, std::string_view param, double time) {

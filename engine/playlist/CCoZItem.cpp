@@ -1151,6 +1151,16 @@ HRESULT CCoZItem::PropsSet(const char16_t* name, const char16_t* value) {
     return FAILED(hr) ? hr : S_OK;
 }
 
+HRESULT CCoZItem::PropsGet(const char16_t* name, BSTR* value) {
+    if (!value || !IsCommand()) return IZPropsImpl::PropsGet(name, value);
+    return ComCall([&] {
+        const std::optional<std::string> plain = command_.PlainValueOf(ToUtf8(name));
+        if (!plain) return IZPropsImpl::PropsGet(name, value);
+        *value = BStr(*plain).Detach();
+        return S_OK;
+    });
+}
+
 HRESULT CCoZItem::PropsRemove(const char16_t* name) {
     const HRESULT hr = IZPropsImpl::PropsRemove(name);
     if (hr == S_OK) ComCall([&] { return PropsChanged(ToUtf8(name)); });

@@ -88,6 +88,7 @@ public:
 
     // ---- IZProps ----
     HRESULT PropsSet(const char16_t* name, const char16_t* value) override;
+    HRESULT PropsGet(const char16_t* name, BSTR* value) override;
     HRESULT PropsRemove(const char16_t* name) override;
 
     // ---- IZContainer_I: from its breaks ----

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "fileobject/ObjectCommands.h"
 #include "foundation/TextTools.h"
 #include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
@@ -72,9 +73,17 @@ bool ItemCommand::HasParameters() const {
     return std::ranges::any_of(names, IsParameter);
 }
 
+std::optional<std::string> ItemCommand::PlainValueOf(std::string_view parameter) const {
+    Hold hold(lock_);
+    const bool isGiven = text_ && !text_->empty() && !parameter.empty();
+    return isGiven && EqualNoCase(PlainParameterOf(name_), parameter) ? text_ : std::nullopt;
+}
+
 void ItemCommand::PropsChanged() {
     if (!HasParameters()) return;
     Hold hold(lock_);
+    const std::string_view name = PlainParameterOf(name_);
+    if (text_ && !text_->empty() && !name.empty()) props_.GetPropsNode()->SetAttributeT(name, *text_, false, 0);
     text_.reset();
 }
 

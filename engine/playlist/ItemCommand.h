@@ -35,7 +35,9 @@ public:
     // A list of attributes as `param` replaces the item's properties; any other text removes them.
     void Set(std::string_view name, std::string_view param, IUnknown* target);
     void SetTarget(IUnknown* target);
-    // After a change of the properties: with a parameter among them they replace the text.
+    // That text, if it is the value of this parameter.
+    std::optional<std::string> PlainValueOf(std::string_view parameter) const;
+    // After a change of the properties: with a parameter among them they replace the text, whose value joins them.
     void PropsChanged();
     // From an element, whose text is the name. Its attribute "param" is a text as long as it has no other parameter.
     // "command_target" names the target.

@@ -413,6 +413,32 @@ TEST(PlaylistItem, IsACommandOrPlaysSomething) {
     EXPECT_EQ(nested->PlaylistBackgroundGet(nullptr, nullptr), PLAYLIST_E_NOT_ALONE);
 }
 
+TEST(PlaylistItem, ACommandKeepsItsPlainValueBesideOtherParameters) {
+    const struct {
+        const char *name, *value, *plain, *other, *given, *params;
+    } cases[] = {
+        {"pause", "0.5", "time", "title", "Break", "time='0.5' title='Break'"},
+        {" Gain", "-20", "gain", "ramp", "0.2", "gain='-20' ramp='0.2'"},
+        {"audio-track", "1", "track", "mode", "add", "track='1' mode='add'"},
+        {"pause", "0.5", "time", "time", "2", "time='2'"},
+        {"mute", "", "mute", "track", "1", "track='1'"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.params);
+        TestList list;
+        ComPtr<IZItem> command;
+        list.playlist->PlaylistCommandAdd(BStr(c.name), BStr(c.value), nullptr, nullptr, command.Put());
+        BStr plain, params;
+        EXPECT_EQ(command.As<IZProps>()->PropsGet(BStr(c.plain), plain.Put()), *c.value ? S_OK : S_FALSE);
+        if (*c.value) {
+            EXPECT_EQ(plain.Utf8(), c.value);
+        }
+        EXPECT_EQ(command.As<IZProps>()->PropsSet(BStr(c.other), BStr(c.given)), S_OK);
+        EXPECT_EQ(command->ItemCommandGet(nullptr, params.Put(), nullptr), S_OK);
+        EXPECT_EQ(params.Utf8(), c.params);
+    }
+}
+
 TEST(PlaylistItem, TellsItsPositionAsATimecode) {
     for (int rate : {25, 240}) {
         SCOPED_TRACE(rate);
