@@ -256,6 +256,7 @@ private:
 
     void PassRate();
     void GoOnBehindOldEnd();
+    std::optional<double> FindRangeAhead();
     bool ContinueFromLastFrame();
     bool GoBesideLastFrame();
     bool ShowLastFrameAnew();

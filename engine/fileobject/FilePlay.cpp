@@ -528,8 +528,11 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (turned) --turning_;
         if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
+        const std::optional<double> ahead = turned ? FindRangeAhead() : std::nullopt;
         if (turned && (waits || (rate > 0 && hasJustBegun)))
             FilePosSet(-1, 0);
+        else if (ahead)
+            FilePosSet(*ahead, 0);
         else if (std::abs(before) > kNormal && StandsInPause())
             ShowLastFrameAnew();
         else if (turned)
@@ -539,6 +542,16 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         if (resume) FilePlayStart();
         return S_OK;
     });
+}
+
+// Where the range begins in this direction, if the film stands before that: its marks have moved, and it would have
+// ended there the other way.
+std::optional<double> CCoZFile::FindRangeAhead() {
+    if (IsTimedByList() || feedsFade_) return std::nullopt;
+    const double in = options_->in.Get(), position = position_;
+    if (rate_ > 0) return position + kMargin < in ? std::optional(in) : std::nullopt;
+    const double out = IsStillWritten() ? 0 : FromStart(in, options_->out.Get(), options_->duration.Get());
+    return out > in && position > out + kMargin ? std::optional(out) : std::nullopt;
 }
 
 // To the reader that plays; of two changes at once the later one holds.

@@ -518,6 +518,19 @@ TEST(Operator, AMarkBehindThePictureOnAirEndsTheItem) {
     }
 }
 
+TEST(Operator, TurnedRoundOutsideItsNewMarksAFilmGoesOnBetweenThem) {
+    for (double rate : {1, -1}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 199));
+        list.file->FileRateSet(rate);
+        AtPicture(list, 100, [&] {
+            rate > 0 ? item->FileInOutSet(1, 2) : item->FileInOutSet(6, 7);
+            list.file->FileRateSet(-rate);
+        });
+        EXPECT_EQ(list.Play(), rate > 0 ? "0-100 49-25" : "199-100 150-174");
+    }
+}
+
 // It plays the pictures 50 to 99, and stands on the last of them when its range grows there.
 TEST(Operator, FromItsLastPictureAFilmGoesOnToANewMark) {
     struct {
