@@ -1,5 +1,6 @@
 // Where a film goes on after its decoder has died, so that a place which kills it each time is left behind.
 #pragma once
+#include <cmath>
 #include <limits>
 #include <optional>
 
@@ -19,6 +20,11 @@ public:
         }
         last_ = position + (jumps_ > 0 ? direction * (1 << (jumps_ - 1)) : 0);
         return last_;
+    }
+
+    // A film that plays elsewhere has got over that place: a later pass comes there as for the first time.
+    void Plays(double position) {
+        if (std::abs(position - last_) > kNear) *this = {};
     }
 
     // For a decoder that died while the first frames of its place lay ready, as those of the next item do for hours.

@@ -68,6 +68,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         const ComPtr<IZPacker_I> current = file_.readers_.Current(), other = file_.readers_.Other();
         const bool hasNews = SignalOf(current) != signal_;
         const bool isBroken = file_.IsPlaying() && IsBroken(current);
+        if (!isBroken) NotePlaying(current);
         if (const auto left = isBroken ? nullptr : file_.readers_.TakeSuccessor()) left->PackerClose_I();
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         const bool isOtherBroken = IsBroken(other), hasTarget = file_.programme_.HasNext();
@@ -91,6 +92,11 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
 
 void CCoZFile::WatchDog::Fire(std::string_view what, bool sync) {
     file_.FireEvent(file_.TargetPath(), "watch-dog", what, file_.Identity(), sync);
+}
+
+void CCoZFile::WatchDog::NotePlaying(const ComPtr<IZPacker_I>& reader) {
+    const auto hosted = file_.IsPlaying() && IsOnAir() ? reader.As<IZHosted_I>() : nullptr;
+    if (hosted && !PendingPosition(*hosted)) places_.Plays(file_.position_);
 }
 
 bool CCoZFile::WatchDog::IsOnAir() { return file_.GetInternalReceiver() <= 0 || file_.HasReceiver(); }

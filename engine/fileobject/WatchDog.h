@@ -46,6 +46,7 @@ private:
     bool IsLockStuck(int32_t checkTime);
     void FreeStuckLock();
 
+    void NotePlaying(const ComPtr<IZPacker_I>& reader);
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool PlaysOut(const ComPtr<IZPacker_I>& reader);
     bool Reopen(const ComPtr<IZPacker_I>& broken);

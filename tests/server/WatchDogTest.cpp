@@ -3,6 +3,7 @@
 #include <latch>
 #include <numeric>
 #include <set>
+#include <thread>
 
 #include "fileobject/ReopenPlaces.h"
 #include "formats/VideoFormats.h"
@@ -59,6 +60,11 @@ TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
     } steps[] = {{3, 1, 3},   {3.5, 1, 4.5}, {4.48, 1, 6.48}, {8, 1, 8},    {8, 1, 9},    {9, 1, 11},  {11, 1, 15},
                  {15, 1, 23}, {23, 1, {}},   {23, -1, 23},    {22, -1, 21}, {21, -1, 19}, {50, -1, 50}};
     for (auto& step : steps) EXPECT_EQ(places.After(step.position, step.direction), step.want) << step.position;
+
+    places.Plays(50.5);
+    EXPECT_EQ(places.After(50, 1), 51);
+    places.Plays(53);    // a place that it has got over may come again in its next pass
+    EXPECT_EQ(places.After(51, 1), 51);
 
     for (int i = 0; i < 9; ++i) EXPECT_EQ(places.AfterWaiting(100, 1), 100) << i;
     EXPECT_EQ(places.AfterWaiting(100, 1), 101);    // or a waiting item would cost a server at every check
@@ -379,6 +385,23 @@ TEST(WatchDog, LeavesBehindAPlaceThatKillsEveryServer) {
         EXPECT_LT(shown.size(), 100);
         EXPECT_THAT(WatchDogEvents(player.record), testing::Not(testing::Contains("update-failed")));
     }
+}
+
+// Its servers die at one place in two passes, which says nothing against that.
+TEST(WatchDog, AFilmLosesNothingToADeathThatComesAgainInItsNextPass) {
+    TestFile player;
+    player.Load(MakeClip({}));
+    int deaths = 0;
+    player.owner->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 30 && ++deaths <= 2) KillServer(player.object.Get());
+        if (frame.number == 70 && deaths == 1) std::this_thread::sleep_for(std::chrono::seconds(1));    // it looks
+        if (frame.number == 80 && deaths == 1) player.file->FilePosSet(1, 0);
+        return S_OK;
+    };
+    player.Play();
+    player.record.WaitForEvent("EOF stop");
+    const std::vector<int> shown = Numbers(player.record);
+    for (int number : Count(25, 79)) EXPECT_EQ(std::ranges::count(shown, number), 2) << number;
 }
 
 TEST(WatchDog, QueuedAndInterruptedTargetsKeepTheirPlaces) {
