@@ -171,6 +171,7 @@ private:
     struct Unsent {
         ComPtr<IZFFrame_I> frame;
         std::tuple<FramePlanner, CaptionQueue, bool> before;    // planner_, captions_ and breakNext_, as it found them
+        std::vector<ComPtr<IZFFrame_I>> leftOut{};              // have come since, and gave none
     };
     std::optional<Unsent> unsent_;    // gave the last output frame, its only one, which waits for the rest of its time
     // Of the input that is being converted:
@@ -313,7 +314,10 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     } else if (!takenBack_.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) {
         std::tie(planner_, captions_, breakNext_) = own.before;
     }
-    if (isUnsent) unsent_ = std::move(own);
+    if (isUnsent)
+        unsent_ = std::move(own);
+    else if (unsent_ && !takenBack_.frame)
+        unsent_->leftOut.push_back(std::move(own.frame));
     return hr;
 }
 
@@ -453,7 +457,10 @@ HRESULT CActiveAVConverter::State::WaitTaken(const Input& input, const OutputFee
     const bool isElsewhere = isEarlier && StartsStretch(input.time.eFFlags);    // it may be another item's: it goes out
     const HRESULT hr = feeder->WaitTaken(until, yieldsToPause_ && !isElsewhere);
     if (hr != S_FALSE) return hr;
-    takenBack_ = {isEarlier && unsent_ ? unsent_->frame : ComPtr<IZFFrame_I>(input.frame), onAir_};
+    if (isEarlier && unsent_)
+        takenBack_ = {unsent_->frame, onAir_, unsent_->leftOut};
+    else
+        takenBack_ = {ComPtr<IZFFrame_I>(input.frame), onAir_};
     return E_ABORT;
 }
 

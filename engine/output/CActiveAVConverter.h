@@ -2,6 +2,8 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include <vector>
+
 #include "foundation/OnDemand.h"
 #include "output/ConverterOwner.h"
 
@@ -21,6 +23,7 @@ public:
     struct TakenBack {
         ComPtr<IZFFrame_I> frame;    // null: nothing
         OnAir onAir = OnAir::Nothing;
+        std::vector<ComPtr<IZFFrame_I>> leftOut{};    // at high speed, between that earlier frame and this one
     };
 
     // S_FALSE: nothing goes out for this frame now. In the option "active_frc"'s mode 1 it returns when the pacing

@@ -198,14 +198,18 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
         }
         onAir = back.onAir;
         if (back.frame == frame) continue;
-        const Z_TIME before = TimeOf(back.frame.Get());
-        Passage::TellHeldBefore(TimeOf(frame).rtStartTime - before.rtStartTime, before.rtEndTime - before.rtStartTime);
-        if (ComPtr<IZFSideData> texts = back.frame.As<IZFSideData>())
-            texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
-        const HRESULT held = PauseAndConvert(channel, source, back.frame.Get());
-        const bool follows = Passage::TellFollows();
-        if (FAILED(held)) return held;
-        if (IsDeliveryRecalled() || !follows) return E_ABORT;    // a start may have come behind that seek
+        back.leftOut.insert(back.leftOut.begin(), back.frame);
+        for (const ComPtr<IZFFrame_I>& earlier : back.leftOut) {
+            const Z_TIME before = TimeOf(earlier.Get());
+            Passage::TellHeldBefore(TimeOf(frame).rtStartTime - before.rtStartTime,
+                                    before.rtEndTime - before.rtStartTime);
+            if (ComPtr<IZFSideData> texts = earlier.As<IZFSideData>())
+                texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
+            const HRESULT held = PauseAndConvert(channel, source, earlier.Get());
+            const bool follows = Passage::TellFollows();
+            if (FAILED(held)) return held;
+            if (IsDeliveryRecalled() || !follows) return E_ABORT;    // a start may have come behind that seek
+        }
     }
 }
 

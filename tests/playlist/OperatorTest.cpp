@@ -196,6 +196,26 @@ TEST(Operator, EachStepShowsItsPictureOnceAtEveryRate) {
         }
 }
 
+TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
+    for (double rate : {3, 4, -2}) {
+        SCOPED_TRACE(rate);
+        Operator list;
+        list.Set("active_frc", "1");
+        list.Set("rate_control", "1");
+        list.Add(LongFilm());
+        list.file->FilePosSet(4, 0);
+        list.file->FileRateSet(rate);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(8);
+        list.file->FilePlayPause(0);
+        int stands = list.Held();
+        for (int i = 0; i < 4; ++i) {
+            list.file->FilePlayPause(0);
+            list.Stands(stands += rate > 0 ? 1 : -1, "a step");
+        }
+    }
+}
+
 TEST(Operator, TurnedRoundTheStepsThatHaventBeenShownAreForgotten) {
     Operator list;
     list.Add(LongFilm());
