@@ -253,10 +253,14 @@ HRESULT RemoteSender::SourceFrameGetEx(int64_t* id, int64_t maxWait, IZFrame** f
         }
         const std::shared_ptr<Reader> reader = FindOrAdd(id);
         if (!reader) return Z_E_NOT_FOUND;
-        if (!frame) return S_OK;
+        if (!frame && !(flags & kTakesNone)) return S_OK;
         const Clock::time_point end = Clock::now() + ToDuration(maxWait < 0 ? kSecond : maxWait);
         Hold hold(reader->lock);
         if (!reader->link) return Z_E_END_OF_MEDIA;
+        if (!frame) {
+            reader->link->TakeNone();
+            return S_OK;
+        }
         HRESULT hr;
         do {    // the sender waits only so long at a time
             const int64_t left = std::chrono::nanoseconds(end - Clock::now()).count() / 100;

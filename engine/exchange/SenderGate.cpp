@@ -93,6 +93,10 @@ private:
             Describe(answer);
             return true;
         }
+        if (request.Is(SenderMessage::TakesNone)) {
+            if (reader_) offered_.source->SourceFrameGetEx(&reader_, 0, nullptr, kFollowsPace | kTakesNone);
+            return request.IsTakenWhole();
+        }
         frames_->TakeReturns(request);
         CountLent();
         ComPtr<IZFrame> frame;

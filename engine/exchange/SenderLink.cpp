@@ -59,6 +59,7 @@ bool SenderLink::Read(Message& message, Answer* answer) {
             *text = message.TakeText();
         return SUCCEEDED(frames_->TakeFormats(message, &told.video, &told.audio)) && message.IsTakenWhole();
     }
+    if (message.Is(SenderMessage::TakesNone)) return message.IsTakenWhole();
     answer->result = message.Take<HRESULT>();
     if (SUCCEEDED(answer->result) && FAILED(frames_->TakeFrame(message, answer->frame.Put()))) return false;
     return message.IsTakenWhole();
@@ -89,6 +90,11 @@ HRESULT SenderLink::NextFrame(int64_t wait, bool onlyNewest, Deadline deadline, 
     if (HRESULT hr = Ask(uint32_t(SenderMessage::NextFrame), fill, deadline, &answer); FAILED(hr)) return hr;
     *frame = answer.frame.Detach();
     return S_OK;
+}
+
+void SenderLink::TakeNone() {
+    Answer later;
+    Ask(uint32_t(SenderMessage::TakesNone), [](Message&) {}, std::chrono::steady_clock::now(), &later);
 }
 
 }    // namespace nolvaret

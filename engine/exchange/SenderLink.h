@@ -37,6 +37,8 @@ public:
     HRESULT CurrentFrame(Deadline deadline, IZFrame** frame);
     // `wait`: for a frame at the sender, 100 ns.
     HRESULT NextFrame(int64_t wait, bool onlyNewest, Deadline deadline, IZFrame** frame);
+    // Until the next frame is asked for. Doesn't wait.
+    void TakeNone();
     bool IsAnswered() const { return !open_; }
 
 private:

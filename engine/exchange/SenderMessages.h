@@ -11,6 +11,7 @@ enum class SenderMessage : uint32_t {
     Describe = 1,
     CurrentFrame,    // returned pictures -> HRESULT, with S_OK a frame
     NextFrame,       // returned pictures, wait in 100 ns, only the newest -> the same. The link is the reader
+    TakesNone,       // -> nothing. The reader takes no frame for now
 };
 
 }    // namespace nolvaret

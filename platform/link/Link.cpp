@@ -12,7 +12,7 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // Raise the last number whenever the contents of any message change.
-constexpr std::string_view kStamp = "nolvaret " NOLVARET_VERSION " link 3";
+constexpr std::string_view kStamp = "nolvaret " NOLVARET_VERSION " link 4";
 
 constexpr size_t kBodyStep = 1 << 20;    // memory is taken as the bytes come, not as the header claims
 

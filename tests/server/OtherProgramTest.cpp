@@ -24,10 +24,10 @@ namespace {
 
 // Plays a film in a loop as the list "Cam", in real time.
 struct OtherProgram {
-    OtherProgram() {
+    explicit OtherProgram(const char* pace = "3") {
         Descriptor ours, theirs;
         Link::MakePair(&ours, &theirs);
-        EXPECT_EQ(process.Start(CAM, {"Cam", MakeClip({}), std::to_string(getpid())}, theirs), S_OK);
+        EXPECT_EQ(process.Start(CAM, {"Cam", MakeClip({}), std::to_string(getpid()), pace}, theirs), S_OK);
         theirs = Descriptor();
         char plays = 0;
         EXPECT_EQ(read(ours.Get(), &plays, 1), 1);
@@ -115,6 +115,27 @@ size_t CountPictures(const Record& record, size_t ofLast) {
     const std::vector<int> numbers = Numbers(record);
     if (numbers.size() < ofLast) return 0;
     return std::set<int>(numbers.end() - std::ptrdiff_t(ofLast), numbers.end()).size();
+}
+
+TEST(OtherProgram, GoesOnForOthersWhileAListPausesThatPlaysIt) {
+    for (const char* how : {"", "rate_control=true"}) {
+        SCOPED_TRACE(how);
+        OtherProgram cam("0");
+        PropertyTree options;
+        Find(options, "cam");
+        TestList paused, other;
+        for (TestList* list : {&paused, &other}) {
+            list->Add("nolvaret://cam", how);
+            ASSERT_EQ(list->Start(), S_OK);
+        }
+        for (TestList* list : {&paused, &other}) WaitUntil([&] { return CountPictures(list->record, 5) > 3; });
+        ASSERT_EQ(paused.file->FilePlayPause(0), S_OK);
+        WaitUntil([&] { return CountPictures(paused.record, 5) == 1; });
+        other.record.WaitForFrames(other.record.Frames().size() + 25);
+        WaitUntil([&] { return CountPictures(other.record, 10) == 10; });
+        EXPECT_EQ(paused.Start(), S_OK);
+        WaitUntil([&] { return CountPictures(paused.record, 5) > 3; });
+    }
 }
 
 // In a list that loops and can play nothing else meanwhile.

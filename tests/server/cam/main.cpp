@@ -1,4 +1,5 @@
-// The other program of the tests: cam NAME FILM PARENT plays the film in a list of that name until it is killed.
+// The other program of the tests: cam NAME FILM PARENT PACE plays the film in a list of that name until it is killed.
+// PACE is its "rate_control". Without a pace of its own it waits an hour for those who set it.
 #include <nolvaret/BStr.h>
 #include <nolvaret/Ids.h>
 #include <nolvaret/Interfaces.h>
@@ -15,11 +16,13 @@
 using namespace nolvaret;
 
 int main(int count, char** arguments) {
-    if (count != 4 || !DieWithParent(std::atoi(arguments[3]))) return EXIT_FAILURE;
+    if (count != 5 || !DieWithParent(std::atoi(arguments[3]))) return EXIT_FAILURE;
     RegisterClasses({{CLSID_ZFFactory, CreateFrameFactory}, {CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
     const ComPtr<IZPlaylist> list = MakeObject<CCoZPlaylist>();
     list.As<IZObject>()->ObjectNameSet(BStr(arguments[1]));
-    std::thread([&] {    // its servers outlive this thread
+    list.As<IZProps>()->PropsSet(u"rate_control", BStr(arguments[4]));
+    list.As<IZProps>()->PropsSet(u"pull_mode.wait_till_get", u"3600000");    // ms
+    std::thread([&] {                                                        // its servers outlive this thread
         int32_t index = -1;
         ComPtr<IZItem> item;
         list->PlaylistAdd(nullptr, BStr(arguments[2]), nullptr, &index, item.Put());
