@@ -307,9 +307,9 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     }
     time.rtStartTime = output.rtStartTime;
     time.rtEndTime = output.rtEndTime;
-    // The sender's cuts are none for us: at each new stretch a change of the frame rate would round anew, and sound and
-    // pictures drift apart.
-    time.eFFlags = WithoutBreak(time.eFFlags);
+    // The sender's cuts and pauses are none for us, its frames come on as before: at each new stretch, and each repeat
+    // is one, a change of the frame rate would round anew, and sound and pictures drift apart.
+    time.eFFlags = WithoutBreak(time.eFFlags & ~(eZFF_Pause & ~eZFF_Break));
     if (reason == RebaseReason::First) time.eFFlags = WithBreak(time.eFFlags);
     time.eFFlags &= ~eZFF_Last;
     int64_t duration = ToRefTime(duration_.Get());

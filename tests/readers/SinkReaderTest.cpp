@@ -30,11 +30,12 @@ struct SinkReaderTest : testing::Test {
         sender->SenderChannelGetCount_I(&count);
         return count;
     }
-    // Frames of a looping file, until the reader has passed on so many.
+    // Frames of a looping file that pauses in each round, until the reader has passed on so many.
     std::vector<Taken> Play(size_t count) {
         std::atomic<bool> enough{false};
         std::thread sending([&] {
-            for (int i = 0; !enough; ++i) sender->Put(i % 10, i % 10 == 0 ? uint32_t{eZFF_Break} : 0);
+            for (int i = 0; !enough; ++i)
+                sender->Put(i % 10, i % 10 == 0 ? eZFF_Break : i % 10 == 5 ? eZFF_Pause : eZFrameFlags{});
         });
         std::vector<Taken> frames = receiver->WaitFor(count);
         enough = true;
@@ -70,6 +71,7 @@ TEST_F(SinkReaderTest, PullsWithoutGapsInTime) {
     for (size_t i = 1; i < 30; ++i) {
         EXPECT_EQ(frames[i].time.rtStartTime, frames[i - 1].time.rtEndTime);
         EXPECT_EQ(frames[i].time.rtEndTime - frames[i].time.rtStartTime, kFrame);
+        EXPECT_FALSE(frames[i].time.eFFlags & eZFF_Pause) << i;    // nor a Break
     }
 }
 
