@@ -98,6 +98,16 @@ void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
     DropSound(buffer, from, to);
 }
 
+void DelaySound(ZAudioBuffer2& buffer, int32_t samples) {
+    const int32_t length = buffer.GetLengthSamples();
+    if (samples <= 0) return;
+    buffer.Channels().SetLength(static_cast<size_t>(length + samples) * buffer.SampleBytes(), -1, false);
+    ForEachPlane(buffer, [=](auto* plane) {
+        std::copy_backward(plane, plane + length, plane + length + samples);
+        std::fill_n(plane, samples, 0);
+    });
+}
+
 bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {
     const int32_t end = buffer.GetLengthSamples(),
                   fade = std::min(buffer.Format().nSamplesPerSec / kFadesPerSecond, end - from - samples);

@@ -14,6 +14,9 @@ void DropSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 // The same without a click.
 void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to);
 
+// So much silence comes before the sound.
+void DelaySound(ZAudioBuffer2& buffer, int32_t samples);
+
 // The sound behind that place gets so many samples longer, and still ends as it did: more sound can follow. False: it
 // is too short for that.
 bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples);

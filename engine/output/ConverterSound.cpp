@@ -109,6 +109,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
             SetFormat(wanted);
         else
             buffer_.Reset(false);
+        wasSilent_ = true;
         SetNodeAttribute(statistics, kLengthStatistic, 0.0);
         return;
     }
@@ -128,6 +129,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         goesOn_ = splices || IsPauseRepeat(flags);
         isSpliced_ = splices;
         ahead_ = 0;
+        wasSilent_ = false;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
@@ -151,14 +153,18 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
 }
 
 // At another speed a picture is shown up to half a frame before or behind its time, and more or less sound is held back
-// than before. The frame's own time tells where its sound has to be.
+// than before. The frame's own time tells where its sound has to be. So it does where a stream has sound again.
 void ConverterSound::Align(int64_t start) {
-    if (buffer_.GetFirstMark() >= 0 || !std::exchange(hasNewSpeed_, false)) return;
+    if (buffer_.GetFirstMark() >= 0) return;
+    const bool wasSilent = buffer_.GetLengthSamples() > 0 && std::exchange(wasSilent_, false);
+    if (!std::exchange(hasNewSpeed_, false) && !wasSilent) return;
     const int32_t held = buffer_.GetLengthSamples(), rate = buffer_.Format().nSamplesPerSec;
     const double wanted = static_cast<double>(end_ - start) * rate / kSecond;
     const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));
     if (late > lead_)
         CutSound(buffer_, 0, std::min(late - lead_, held));
+    else if (late < 0 && wasSilent)
+        DelaySound(buffer_, -late);
     else if (late < 0)
         StretchSound(buffer_, 0, -late);
 }
@@ -184,7 +190,8 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
 
 HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                                   const Statistics& statistics) {
-    if (!LeavesTimeline(time.eFFlags)) Align(time.rtStartTime);
+    // A frame that is sent again for lack of input has the time of the one before.
+    if (!LeavesTimeline(time.eFFlags) && !(time.eFFlags & eZFF_AddedFrame)) Align(time.rtStartTime);
     // Only where its end is needed: a transition goes on with the stream.
     if (isLast_ && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
     // In steps the repeats of the next picture may have put theirs in already: it isn't this frame's.

@@ -168,5 +168,44 @@ TEST(ConvertSync, SoundAndPictureOfOneMomentLieInOneFrame) {
             }
 }
 
+// As where another list shows its background for a while, which has another rate and no sound.
+TEST(ConvertSync, AStreamHasItsSoundInTimeBehindPicturesWithoutAny) {
+    const double lasts = 1 / 25.0;
+    for (double to : {25.0, 30.0, 60.0})
+        for (uint32_t live : {0u, uint32_t(eZFF_Live)})
+            for (int silent = 10; silent < 16; ++silent) {
+                SCOPED_TRACE(testing::Message() << to << " " << live << " " << silent);
+                auto player = MakeObject<Player>();
+                player->tree.Set("active_frc", 0);
+                player->Want(Video(to, eZI_Progressive, 128, 64));
+                Source film(Video(25), {1, 48000, 16, 0}), background(Video(30000.0 / 1001));
+                int64_t end = 0;
+                auto put = [&](const ComPtr<IZFFrame_I>& frame) {
+                    Z_TIME time{};
+                    frame->FrameTimeGet(&time);
+                    const int64_t length = time.rtEndTime - time.rtStartTime;
+                    time = {end, end + length, {}, live | (end == 0 ? 1u : 0u)};
+                    end += length;
+                    frame->FrameTimeSet(&time);
+                    player->Put(frame.Get());
+                };
+                for (int i = 0; i < 5; ++i) put(film.Next());
+                for (int i = 0; i < silent; ++i) {
+                    const ComPtr<IZFFrame_I> frame = background.Next();
+                    Z_AV_PROPS props{};
+                    frame->FrameAVPropsGet(&props);
+                    props.audProps = {};
+                    frame->FrameAVPropsSet(&props);
+                    frame->FrameAudioSet_I(0, nullptr);
+                    put(frame);
+                }
+                for (int i = 0; i < 10; ++i) put(film.Next());
+                const Sent last = player->WaitFor(1).back();
+                const double early = (last.Sound().at(100) - 101) / 48000.0 - last.Picture() * lasts;
+                EXPECT_GT(early, -0.5 / to - 0.001);
+                EXPECT_LT(early, lasts - 0.5 / to + 0.001);
+            }
+}
+
 }    // namespace
 }    // namespace nolvaret::convert
