@@ -1448,7 +1448,7 @@ TEST_F(Schedule, ABreakAtItsTimeOfDayLeavesTheListWhereItIs) {
         list.StartAt(advert, "13:00:00");
         list.file->FileInOutSet(0, 1.2);
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForPicture(20);
+        list.WaitForPicture(8);
         list.SetClock("13:00:00");
         list.WaitForPicture(210);
         double time = 0;
