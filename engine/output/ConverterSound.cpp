@@ -137,7 +137,9 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     DropSound(buffer_, held, held + heard);
     end_ = end;
     const bool hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec);
-    hasNewSpeed_ = !begins && heard == 0 && !(flags & eZFF_Live) && (hasNewSpeed_ || hasNewRate);
+    // At a live Break the output frames are counted anew, while the sound goes on.
+    const bool isMoved = flags & eZFF_Live ? LeavesTimeline(flags) : hasNewRate;
+    seeksPlace_ = !begins && heard == 0 && (seeksPlace_ || isMoved);
     if (begins || hasNewRate) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
     isLast_ = flags & eZFF_Last;
     WriteLengthStatistic(statistics);
@@ -157,7 +159,7 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
 void ConverterSound::Align(int64_t start) {
     if (buffer_.GetFirstMark() >= 0) return;
     const bool wasSilent = buffer_.GetLengthSamples() > 0 && std::exchange(wasSilent_, false);
-    if (!std::exchange(hasNewSpeed_, false) && !wasSilent) return;
+    if (!std::exchange(seeksPlace_, false) && !wasSilent) return;
     const int32_t held = buffer_.GetLengthSamples(), rate = buffer_.Format().nSamplesPerSec;
     const double wanted = static_cast<double>(end_ - start) * rate / kSecond;
     const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));

@@ -81,7 +81,7 @@ private:
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
-    bool hasNewSpeed_ GUARDED_BY(lock_) = false;       // so the next frame looks where its sound is
+    bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is
     bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp

@@ -168,6 +168,21 @@ TEST(ConvertSync, SoundAndPictureOfOneMomentLieInOneFrame) {
             }
 }
 
+TEST(ConvertSync, ALiveStreamStaysInTimeOverItsBreaks) {
+    for (double to : {25.0, 30.0, 60.0}) {
+        SCOPED_TRACE(to);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(Video(to, eZI_Progressive, 128, 64));
+        Source source(Video(25), {1, 48000, 16, 0});
+        for (int i = 0; i < 60; ++i) player->Put(source.Next(eZFF_Live | (i % 7 == 0 ? 1u * eZFF_Break : 0u)).Get());
+        const Sent last = player->WaitFor(1).back();
+        const double early = std::remainder(last.Sound().at(100) - 101 - last.Picture() * 1920, 30000) / 48000;
+        EXPECT_GT(early, -0.5 / to - 0.001);
+        EXPECT_LT(early, 0.04 - 0.5 / to + 0.001);
+    }
+}
+
 // As where another list shows its background for a while, which has another rate and no sound.
 TEST(ConvertSync, AStreamHasItsSoundInTimeBehindPicturesWithoutAny) {
     const double lasts = 1 / 25.0;
