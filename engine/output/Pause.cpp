@@ -269,12 +269,13 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (steps && turns != pause_.Turns()) steps = false;
         if (!steps) turns = pause_.Turns();
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
-        if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0))
+        if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0)) {
             wasShown = false;
-        else if (state == eRS_Step)
-            steps = true;
-        else if (state != eRS_Paused)
+        } else if (state == eRS_Step) {
+            if (!std::exchange(steps, true)) Passage::TellStep();
+        } else if (state != eRS_Paused) {
             break;
+        }
         if (steps && (!wasShown || Passage::AllHaveNext())) break;
         held.SetRate(OutputRate(Formats(), frame, Identity()));
         ComPtr<IZFFrame_I> repeat;

@@ -32,6 +32,12 @@ public:
             return false;
         });
     }
+    static void TellStep() {
+        Any([](Passage& passed) {
+            passed.OnStep();
+            return false;
+        });
+    }
     // Behind that earlier frame. False: this one doesn't follow any more.
     static bool TellFollows() {
         if (Any([](Passage& passed) { return !passed.MayFollow(); })) return false;
@@ -65,6 +71,8 @@ protected:
     virtual void OnShown() {}
     // A pause holds the frame, and shows it until it is over.
     virtual void OnHeld() {}
+    // A step leaves it, for the next picture of the film.
+    virtual void OnStep() {}
     // A pause holds a frame that began so much earlier in the film, and its length, 100 ns: this one hasn't been shown.
     virtual void OnHeldBefore(int64_t, int64_t) {}
     // False: the film has turned round at the earlier frame, or that one comes again.

@@ -198,7 +198,7 @@ void Playback::SetRate(double rate) {
         Hold hold(lock_);
         rate_ = rate;
         const bool isReverse = rate < 0;
-        const bool keysOnly = isReverse ? -rate > kMaxReverseRate : rate > options_->maxForwardRate.Get();
+        const bool keysOnly = IsHighSpeed();
         if (isReverse == isReverse_ && keysOnly == keysOnly_) return;
         isReverse_ = isReverse;
         keysOnly_ = keysOnly;
@@ -211,6 +211,8 @@ void Playback::SetRate(double rate) {
     }
     if (output_) output_->EndWaits();
 }
+
+bool Playback::IsHighSpeed() { return rate_ < 0 ? -rate_ > kMaxReverseRate : rate_ > options_->maxForwardRate.Get(); }
 
 void Playback::Turn() {
     const bool isShown = place_.isShown;
@@ -233,6 +235,18 @@ void Playback::TurnAhead() {
     place_ = put_->held ? *put_->held : Place{{}, true, put_->start, put_->end, put_->direction};
     Turn();
     put_->turnedTo = stretch_;
+}
+
+// A step goes to the next picture, whatever the rate. Behind the pause only key frames come again.
+void Playback::ReadWhole() {
+    if (!put_) return;
+    put_->isInPause = true;
+    if (!keysOnly_ || turns_ || positioning_ || closing_) return;
+    keysOnly_ = false;
+    // At high speed it also lasts for those that are left out behind it.
+    if (!isReverse_) put_->end = put_->start + 2 * kEarly;
+    if (!isReverse_ && put_->held) put_->held->end = put_->held->start + 2 * kEarly;
+    TurnAhead();
 }
 
 // After such a put. One that wasn't taken is no picture to go on from, unless it was shown and comes again.
@@ -540,8 +554,13 @@ void Playback::Deliver() {
         void OnHeld() override {
             Hold hold(playback.lock_);
             if (playback.put_ && !playback.put_->held) playback.put_->direction = 0;
+            if (playback.put_) playback.put_->isInPause = true;
             playback.isHeld_ = true;
             playback.wake_.notify_all();
+        }
+        void OnStep() override {
+            Hold hold(playback.lock_);
+            playback.ReadWhole();
         }
         double ReadAtHighSpeed() override { return highSpeed; }
         Playback& playback;
@@ -632,6 +651,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     EndPut();
     const int direction = put_ ? put_->direction : 0;
+    const bool passesPause = put_ && !put_->isInPause;
     if (TakeTurn(delivery, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
     if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
@@ -640,6 +660,8 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
         place_.end = frame.end;
         place_.direction = direction;
     }
+    if (answer == Answer::Taken && passesPause && !frame.isLast && !keysOnly_ && IsHighSpeed())
+        keysOnly_ = turns_ = true;    // the pause in which all were read is over
     if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();

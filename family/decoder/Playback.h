@@ -93,6 +93,8 @@ private:
     void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
     void TurnAhead() REQUIRES(lock_);
+    bool IsHighSpeed() REQUIRES(lock_);
+    void ReadWhole() REQUIRES(lock_);
     void ReadAgain() REQUIRES(lock_);
     bool HasNext();
     bool AwaitsExactPicture() REQUIRES(lock_);
@@ -168,6 +170,7 @@ private:
         std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
         uint64_t turnedTo = 0;              // which began this stretch
         uint64_t exactIn = 0;               // this one begins with the exact picture; 0: none does
+        bool isInPause = false;             // which shows it, or steps over it
         bool isShown = false;               // though it is refused, since it is to look different
         std::optional<Place> held{};        // a pause shows this earlier frame, and that one hasn't been shown
     };

@@ -180,7 +180,7 @@ TEST(Operator, EachStepCounts) {
 
 TEST(Operator, EachStepShowsItsPictureOnceAtEveryRate) {
     for (const char* mode : {"0", "1"})
-        for (double rate : {0.01, 0.3, 3.0, -2.0}) {
+        for (double rate : {0.01, 0.3, 3.0, -2.0, 8.0, -8.0}) {
             SCOPED_TRACE(testing::Message() << "rate " << rate << " in mode " << mode);
             Operator list;
             list.Set("active_frc", mode);
@@ -269,7 +269,7 @@ TEST(Operator, AStepAtAFastRateShowsNoOtherPicture) {
     list.Stands(60, "a position");
     list.record.Forget();
     list.file->FileRateSet(-4);
-    for (int number : {56, 50}) {
+    for (int number : {59, 58}) {
         list.file->FilePlayPause(0);
         list.Stands(number, "a step");
     }
