@@ -50,6 +50,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (to && !to->IsCommand()) list_.starter.KeepStarted(ActiveForm(to));
     const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
+    const std::string leavingPath = leaving ? ToUtf8(leaving->Path()) : "";    // a transition takes its news along
     TransitionSlot& slot = list_.owner.Output().Transition();
     const bool mixes = BeginTransition(leaving, to, mode);
     // A nested list has ended, and the one around it may fade out with this mix.
@@ -59,7 +60,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (leaving) {
         if (!mixes) Disconnect(leaving, keepsMix);
         RepeatShared(leaving, false);
-        FireSwitch(leaving, "from");
+        FireSwitch(leaving, leavingPath, "from");
         if (count_ != number) return S_FALSE;
     }
     if (!to) {
@@ -84,7 +85,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         if (sharesWithLeaving(entering)) list_.starter.Restart(entering, position);
         PassFormats(entering);
     }
-    FireSwitch(entering, "to");
+    FireSwitch(entering, ToUtf8(entering->Path()), "to");
     if (count_ != number) return S_FALSE;
     if (mode == SwitchMode::Return && entering->Phase() == ePP_Closed)
         GoBehindLastPicture(*entering.Get(), list_.owner.PlaybackRate());
@@ -196,8 +197,8 @@ HRESULT Switcher::Enter(const Item& item) {
     return S_OK;                           // also if a command had put it on air already
 }
 
-void Switcher::FireSwitch(const Item& item, std::string_view param) {
-    list_.owner.FireListEvent(ToUtf8(item->Path()), "switch", param, item->Identity());
+void Switcher::FireSwitch(const Item& item, std::string_view path, std::string_view param) {
+    list_.owner.FireListEvent(path, "switch", param, item->Identity());
 }
 
 }    // namespace nolvaret

@@ -51,7 +51,7 @@ private:
     void Disconnect(const ItemList::Item& item, bool quietly = false);    // quietly: a transition into it stays
     void PassFormats(const ItemList::Item& item);
     HRESULT Enter(const ItemList::Item& item);
-    void FireSwitch(const ItemList::Item& item, std::string_view param);
+    void FireSwitch(const ItemList::Item& item, std::string_view path, std::string_view param);
 
     PlaylistParts& list_;
     uint64_t count_ = 0;    // of the switches begun

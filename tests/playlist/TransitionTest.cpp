@@ -622,6 +622,33 @@ TEST(Transition, AJumpShowsItsPictureAtOnceWhileTheListStandsStill) {
     EXPECT_EQ(list.Lumas(-1).back(), 100);
 }
 
+TEST(Transition, ASwitchNamesTheNewsThatFadeOut) {
+    struct Names final : ClientObject<IZCallback> {
+        explicit Names(MixingList& list) : list(list) {}
+        HRESULT OnEvent(int64_t data, const char16_t* path, const char16_t* event, const char16_t* param,
+                        IUnknown* object) override {
+            if (ToUtf8(event) == "switch" && ToUtf8(param) == "from") left.push_back(ToUtf8(path));
+            return list.listener->OnEvent(data, path, event, param, object);
+        }
+        HRESULT OnFrame(int64_t, const char16_t*, IUnknown*) override { return S_OK; }
+        MixingList& list;
+        std::vector<std::string> left;
+    };
+    MixingList list;
+    list.Set("setpos_transition", "true");
+    const std::string film = Grey(60, 0, 50), news = Grey(200, 0, 50);
+    list.Add(film)->FileNameSet(BStr(news), u"change_type=break");
+    list.AddFading(Grey(100, 0, 50));
+    const auto heard = ComPtr<Names>::Attach(new Names(list));
+    list.object->ObjectCallbackSet(heard.Get(), 0);
+    list.onShown = [&](size_t number) {
+        if (number == 10) list.playlist->PlaylistPosSet(1, 0, 0);
+    };
+    list.PlayToEnd();
+    EXPECT_THAT(heard->left, testing::Contains(news));
+    EXPECT_THAT(heard->left, testing::Not(testing::Contains(film)));
+}
+
 TEST(Transition, ItemsThatTakeTurnsFadeEveryTime) {
     MixingList list;
     list.Set("loop", "true");
