@@ -1108,6 +1108,9 @@ HRESULT CCoZItem::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, in
 
 HRESULT CCoZItem::ObjectCommandExecute(const char16_t* command, const char16_t* param, IUnknown* paramObject,
                                        BSTR* result) {
+    // As its FilePlayStop. A nested list halts by itself.
+    const bool stops = EqualNoCase(TrimText(ToUtf8(command)), "stop");
+    if (stops && container_.Get() && !IsPlaylistItem()) return PLAYLIST_E_NOT_ALONE;
     return AskInner(inner_.Get(), &IZObject::ObjectCommandExecute, command, param, paramObject, result);
 }
 

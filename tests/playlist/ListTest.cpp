@@ -339,6 +339,7 @@ TEST(PlaylistObject, MovesByCommandAndPosition) {
     EXPECT_EQ(list.Index(), 4);
     EXPECT_EQ(item->FilePlayPause(0), PLAYLIST_E_NOT_ALONE);
     EXPECT_EQ(item->FilePlayStop(0), PLAYLIST_E_NOT_ALONE);
+    EXPECT_EQ(item.As<IZObject>()->ObjectCommandExecute(u"stop", u"0.5", nullptr, nullptr), PLAYLIST_E_NOT_ALONE);
 }
 
 TEST(PlaylistObject, KeepsItsInAndOutPoint) {
