@@ -370,6 +370,13 @@ bool CCoZItem::HasNewsFirst() const {
     return film && film->FilmPosGet_I(&position) == S_OK && ToRefTime(position) <= range_.Get().in;
 }
 
+void CCoZItem::TurnNews(const ListRate& listRate) {
+    const auto film = InterruptedAt() ? inner_.Get().As<IZOwnFilm_I>() : nullptr;
+    if (!film) return;
+    const double in = ToSeconds(range_.Get().in), out = ToSeconds(range_.Get().out);
+    film->FilmGoBack_I(RateIn(listRate) > 0 ? in : LastPlace(in, out));
+}
+
 bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
 
 bool CCoZItem::HasBegunNews() {

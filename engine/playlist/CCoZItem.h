@@ -166,6 +166,7 @@ public:
     // These ask the list for its rate when they need it: it may turn round at any time.
     using ListRate = std::function<double()>;
     bool FollowRate(const ListRate& listRate);    // true: it has turned round
+    void TurnNews(const ListRate& listRate);      // while it waits on air: they and the film begin at their other end
     double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
     HRESULT OpenList();                           // a nested one, without a start
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.

@@ -384,6 +384,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         // A nested list goes to the film of that time by itself, and begins it at one end or the other.
         const Item awaited = list_.play.FindAwaited();
         if (awaited && awaited != current && NestedList(awaited)) PassRate(awaited);
+        if (turns && awaited && awaited == current) awaited->TurnNews(list_.Rate());
         if (turns) list_.play.GoBackFromEnd();
         // What was opened at high speed waits with a picture that stands for many.
         const bool wasFast = std::abs(before) > 1 && ListState() > eZS_Closed;

@@ -647,7 +647,9 @@ void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
     if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
     if (MustRewind()) RewindSoon();
-    if (FindAwaited()) isSought_ = true;    // at its time it begins where it does in this direction
+    // At its time it begins where it does in this direction. On air its news wait in front of it, see TurnNews.
+    const Item awaited = FindAwaited();
+    if (awaited && !(awaited == current && awaited->InterruptedAt())) isSought_ = true;
     if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
 }
 

@@ -1122,11 +1122,17 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
         bool hasBackground;
         eZState waits;
         bool isPaused = false;    // by a client until then
+        int turns = 0;            // of the direction
     } cases[] = {
-        {"stop", "", true, eZS_Stopped},          {"stop", "at once", true, eZS_Stopped},
-        {"stop", "", false, eZS_Paused},          {"pause-in", "", true, eZS_Paused},
-        {"pause-in", "timed", true, eZS_Paused},  {"pause-out", "", true, eZS_Paused},
+        {"stop", "", true, eZS_Stopped},
+        {"stop", "at once", true, eZS_Stopped},
+        {"stop", "", false, eZS_Paused},
+        {"pause-in", "", true, eZS_Paused},
+        {"pause-in", "timed", true, eZS_Paused},
+        {"pause-out", "", true, eZS_Paused},
         {"pause-in", "", true, eZS_Paused, true},
+        {"pause-in", "", true, eZS_Paused, false, 1},
+        {"pause-in", "", true, eZS_Paused, false, 2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.rule + " " + c.command + (c.hasBackground ? "" : " without a background"));
@@ -1148,9 +1154,15 @@ TEST_F(Schedule, NewsForTheItemThatItWaitsForPlayBeforeIt) {
         EXPECT_EQ(offset, 0.2);
         ASSERT_EQ(plays->FileNameSet(BStr(MakeClip({.frames = 50})), u"change_type=break in=0.8 out=1"), S_OK);
         if (c.isPaused) list.file->FilePlayPause(0);
+        for (int turn = 1; turn <= c.turns; ++turn) {
+            list.WaitForPicture(turn == 1 ? 20 : 24);
+            list.file->FileRateSet(turn % 2 ? -1 : 1);
+        }
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)? 20-24 1[01]-14"));
+        const char* const wanted[] = {" 20-24 1[01]-14", " 20 24 23 22 21 20 14 13 12 11 10 4 3 2 1 0",
+                                      " 20 24 20-24 10-14"};
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)?" + std::string(wanted[c.turns])));
     }
 }
 
