@@ -309,6 +309,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
             parts_ = FindParts(*input, again, info.get());
     }
     isNetwork_ = !info->canSeek;
+    isArriving_ = info->isOneWay && info->duration <= 0 && !info->isStill;
     const std::string_view format = input->iformat->name;
     const bool goesOn = wasBroken_.exchange(false) && isLiveSegments_;
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
@@ -491,9 +492,21 @@ void Demuxer::End(bool isSilent) {
         signal_.compare_exchange_strong(before, wasBroken_ ? StreamSignal::Lost
                                                 : IsLive() ? StreamSignal::HungUp
                                                            : StreamSignal::Whole);
+    if (isArriving_ && !wasBroken_) {
+        NoteArrival(avio_size(input_->pb));
+        isArriving_ = false;
+    }
     ended_ = true;
     isSearching_ = false;
     arrived_.notify_all();
+}
+
+// As if the rest had as many bytes per second.
+void Demuxer::NoteArrival(int64_t byte) {
+    const MediaStream& main = info_->streams[main_];
+    const int64_t told = FromStreamTime(input_->streams[main.index]->start_time, main.timeBase);
+    const int64_t start = told == kNoTime ? info_->start : told, end = queues_[main_].shownTo;
+    if (byte > 0 && end > start) arrivedLength_ = av_rescale(end - start, avio_size(input_->pb), byte);
 }
 
 // It comes no faster than it plays. What is sent at once would be the same at the next call.
@@ -724,6 +737,7 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     const int64_t shown = packet->pts == AV_NOPTS_VALUE ? time : FromStreamTime(packet->pts, stream.timeBase);
     const int64_t told = FromStreamTime(packet->duration, stream.timeBase);
     queue.shownTo = std::max(queue.shownTo, shown + (told > 0 ? told : stream.FrameDuration()));
+    if (isArriving_ && streamIndex == main_ && queue.shownTo > info_->start + kSecond) NoteArrival(packet->pos);
 
     if (!queue.isWanted && !IsKept(streamIndex)) return;
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;

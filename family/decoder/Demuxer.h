@@ -100,6 +100,9 @@ public:
     FileInput* File() { return file_ ? file_.get() : nullptr; }
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder
     int64_t Buffered(AVMediaType type) const;
+    // The server of a film has told its size, and the film not its length: that is known when all has come.
+    bool IsArriving() const { return isArriving_; }
+    int64_t ArrivedLength() const { return arrivedLength_; }                // 100 ns; before that about, or 0
     bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
     bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
     StreamSignal Signal() const;
@@ -161,6 +164,7 @@ private:
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
     void ReadInfoAgain(int lateStream);
+    void NoteArrival(int64_t byte) REQUIRES(lock_);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
     void LeaveOutVariants();
@@ -222,7 +226,8 @@ private:
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
     bool endsByHangUp_ = false;       // its web server has told no length
     bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
-    std::atomic<int64_t> buffered_{0}, readTo_{kNoTime};
+    std::atomic<bool> isArriving_{false};
+    std::atomic<int64_t> buffered_{0}, readTo_{kNoTime}, arrivedLength_{0};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     Lock companionsLock_;

@@ -57,7 +57,8 @@ void LocalSource::SetDuration(int64_t duration) {
 int64_t LocalSource::Duration() {
     FileInput* file = demuxer_->File();
     const int64_t known = knownDuration_, knownSize = knownSize_;
-    if (!file || knownSize <= 0 || known <= 0) return known;
+    if (known <= 0) return demuxer_->ArrivedLength();
+    if (!file || knownSize <= 0) return known;
     const int64_t size = file->Size();
     return size == knownSize ? known : av_rescale(known, size, knownSize);
 }
@@ -77,7 +78,7 @@ MediaStatus LocalSource::Status() {
     status.isUnstoppable = demuxer_->IsUnstoppable();
     status.signal = static_cast<int64_t>(demuxer_->Signal());
     status.bringsSegments = demuxer_->BringsSegments();
-    status.grows = demuxer_->File() && demuxer_->File()->Grows();
+    status.grows = demuxer_->IsArriving() || (demuxer_->File() && demuxer_->File()->Grows());
     status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());
     status.lacksEye = static_cast<uint32_t>(frames_.WhyEyeIsMissing());
     status.lacksCaptions = static_cast<uint32_t>(frames_.WhyCaptionsAreMissing());

@@ -141,6 +141,17 @@ TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
     }
 }
 
+// A transport stream has no header that would.
+TEST(Stream, AFileFromASimpleServerTellsItsLengthOnceAllHasCome) {
+    const std::string film = Film();
+    const std::string header = "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n";
+    Server server("", true, [&](const std::string&) { return header + film; });
+    Player player(server.Url("http"), "file.buffer_max=10");
+    ASSERT_EQ(player.opened, S_OK);
+    while (player.Get(u"info::play_while_rec") == "true") std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_NEAR(player.Duration(), 4, 0.01);
+}
+
 // After so many seconds of the stream its last picture came, so many seconds after the answer of its server.
 TEST(Stream, IsLiveUnlessItIsSentFasterThanItPlays) {
     struct {
