@@ -620,7 +620,7 @@ void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
 // The film's own pictures may be such that nobody must see them.
 void CCoZFile::ShowReadStub() {
     Hold hold(pathLock_);
-    if (stub_) SetImageStub(stub_->isRead ? stub_->picture : MakeBlack());
+    if (stub_) SetImageStub(stub_->isRead ? stub_->picture : MakeBlack(), !stub_->isRead);
 }
 
 std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {

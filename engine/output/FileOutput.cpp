@@ -11,6 +11,7 @@
 #include "output/OutputOptions.h"
 #include "packer/Passage.h"
 #include "platform/system/ComCall.h"
+#include "video/Convert.h"
 #include "video/FrameContent.h"
 
 namespace nolvaret {
@@ -174,9 +175,21 @@ HRESULT FileOutput::RefuseFrame(const Z_TIME& time) {
     return S_FALSE;
 }
 
+HRESULT FileOutput::Blacken(Step* step) {
+    ComPtr<IZFFrame_I> black;
+    if (HRESULT hr = CloneFrame(step->frame.Get(), black.Put(), eZFC_Full); FAILED(hr)) return hr;
+    uint8_t* pixels = nullptr;
+    if (HRESULT hr = black->FrameVideoGetBytes(nullptr, &pixels); FAILED(hr)) return hr;
+    if (!pixels) return E_FAIL;
+    const ImageView picture = MakeImageView(step->content.props.vidProps, pixels);
+    if (HRESULT hr = FillImage(picture, kOpaqueBlack); FAILED(hr)) return hr;
+    step->frame = std::move(black);
+    return step->Read();
+}
+
 HRESULT FileOutput::ReplaceWithImageStub(Step* step) {
     ComPtr<IZFFrame> stub = imageStub_.Get(), shown;
-    if (!stub) return S_OK;
+    if (!stub || (isStubBlack_ && SUCCEEDED(Blacken(step)))) return S_OK;
     if (HRESULT hr = stub->ZFClone(shown.Put(), eZFC_VideoRef, eZFCC_Default); FAILED(hr)) return hr;
     FrameContent& content = step->content;
     ComPtr<IZFFrame_I> frame = QueryFor<IZFFrame_I>(shown.Get());

@@ -43,8 +43,11 @@ public:
     }
 
     // The picture that stands in for every picture of the file; null: none.
-    void SetImageStub(ComPtr<IZFFrame> picture) { imageStub_.Set(std::move(picture)); }
-    ComPtr<IZFFrame> ImageStub() const { return imageStub_.Get(); }
+    // `isBlack`: so are they, in their own format.
+    void SetImageStub(ComPtr<IZFFrame> picture, bool isBlack = false) {
+        isStubBlack_ = isBlack;
+        imageStub_.Set(std::move(picture));
+    }
 
     // Frames that wait when the option "experimental.buffers" is set; null: it never was.
     CDeqActive* FrameBuffer() { return buffer_.Made(); }
@@ -94,6 +97,7 @@ private:
     HRESULT WaitForReceiver(IUnknown* source, const Step& step);
     void RunOn(IZFFrame_I* dropped);
     HRESULT ReplaceWithImageStub(Step* step);
+    static HRESULT Blacken(Step* step);
     HRESULT FinishFrame(const char16_t* channel, IUnknown* source, Step* step);
     HRESULT EndFile(const char16_t* channel, IUnknown* source, bool cameAsLast);
     HRESULT EndStream(const char16_t* channel, IUnknown* source);
@@ -102,6 +106,7 @@ private:
     LazyPart<Options> options_;
     std::atomic<NextRequest> nextRequest_{NextRequest::None};
     std::atomic<bool> fastRewind_{false};
+    std::atomic<bool> isStubBlack_{false};
     CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause
     RebaseState timeline_;            // of "file::no_breaks"
     static constexpr int64_t kNextFrame = INT64_MAX;

@@ -122,6 +122,10 @@ TEST_F(File, ShowsAnotherPictureInsteadOfItsOwn) {
     EXPECT_EQ(seen.audioBytes, 1920 * 4);
     EXPECT_EQ(rate, 25);
 
+    file->SetImageStub(stub, true);
+    reader->Put(StreamFrame(2));
+    EXPECT_EQ(record.Frames().back().brightness, 0);
+
     file->SetImageStub(nullptr);
     reader->Put(StreamFrame(3));
     EXPECT_EQ(record.Frames().back().brightness, 3);
