@@ -929,6 +929,7 @@ HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
 }
 
 HRESULT CCoZItem::FilePosSet(double position, double preroll) {
+    if (std::isnan(position)) return E_INVALIDARG;
     if (PlaysNews()) return AskInner(inner_.Get(), &IZFile::FilePosSet, position, preroll);
     const ComPtr<IZContainer_I> list = container_.Get();
     if (!list) return ItemFilePosSet(position);

@@ -517,13 +517,14 @@ TEST(Operator, FastPlayBackwardsShowsNothingFromBeforeTheMarks) {
     }
 }
 
-TEST(Operator, RatesThatNothingPlaysAtChangeNothing) {
+TEST(Operator, NumbersThatNothingPlaysAtChangeNothing) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
     for (double rate : {std::nan(""), HUGE_VAL, -HUGE_VAL, 1e300, 101.0}) {
         EXPECT_EQ(list.file->FileRateSet(rate), E_INVALIDARG) << rate;
         EXPECT_EQ(item->FileRateSet(rate), E_INVALIDARG) << rate;
     }
+    EXPECT_EQ(item->FilePosSet(std::nan(""), 0), E_INVALIDARG);
     EXPECT_EQ(list.Play(), "0-9");
 }
 
