@@ -1,9 +1,26 @@
 #include "exchange/SenderLink.h"
 
+#include <map>
+
 #include "exchange/SenderMessages.h"
 #include "platform/link/UserFolder.h"
+#include "platform/system/Lock.h"
 
 namespace nolvaret {
+namespace {
+
+// What this process holds of a sender, on all its links.
+std::shared_ptr<std::atomic<int64_t>> BorrowedFrom(const std::string& entry) {
+    static Lock lock;
+    static auto& all = *new std::map<std::string, std::weak_ptr<std::atomic<int64_t>>>;
+    Hold hold(lock);
+    std::erase_if(all, [](const auto& other) { return other.second.expired(); });
+    std::shared_ptr<std::atomic<int64_t>> borrowed = all[entry].lock();
+    if (!borrowed) all[entry] = borrowed = std::make_shared<std::atomic<int64_t>>(0);
+    return borrowed;
+}
+
+}    // namespace
 
 std::unique_ptr<SenderLink> SenderLink::Connect(const std::string& entry) {
     Descriptor socket = UserFolder(UserFolder::kLeave).Connect(entry);
@@ -11,6 +28,7 @@ std::unique_ptr<SenderLink> SenderLink::Connect(const std::string& entry) {
     auto link = std::make_unique<SenderLink>(std::move(socket), entry);
     const std::optional<pid_t> peer = link->link_.PeerOfSameUser();
     if (!peer || *peer == getpid() || !link->frames_) return nullptr;
+    link->frames_->CountIn(BorrowedFrom(entry));
     link->link_.Send(MakeGreeting());
     return link;
 }

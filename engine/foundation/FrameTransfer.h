@@ -1,5 +1,6 @@
 // Frames on their way to another process: pictures lie in shared memory, everything else is copied into messages.
 #pragma once
+#include <atomic>
 #include <memory>
 
 #include "foundation/FrameInterfaces.h"
@@ -33,6 +34,8 @@ class FrameImporter {
 public:
     virtual ~FrameImporter() = default;
 
+    // Before the first frame, where the peer counts the memory that several links hold together.
+    virtual void CountIn(std::shared_ptr<std::atomic<int64_t>> borrowed) = 0;
     // The picture is copied, and returned, when this process holds much of the peer's memory already.
     virtual HRESULT TakeFrame(Message& message, IZFFrame_I** frame) = 0;
     // Two records that the peer has put as they are.

@@ -18,7 +18,7 @@ constexpr int32_t kLongestEdge = 1 << 16;     // pixels
 constexpr int32_t kHighestSampleRate = 1 << 22;
 // Key frames that play fast stand for up to 10 s. A converter fills the whole length of a frame with others.
 constexpr int64_t kLongestFrame = 11 * kSecond;
-// A sender ends a link that holds twice as much.
+// A sender ends the links of a process that holds twice as much.
 constexpr int64_t kMostBorrowedBytes = 256 << 20;
 
 // A frame in a message: dropped buffers, this record, sound, data, texts.
@@ -166,6 +166,7 @@ bool TakeAttachments(Message& message, IZFSideData& attached) {
 
 class Importer final : public FrameImporter {
 public:
+    void CountIn(std::shared_ptr<std::atomic<int64_t>> borrowed) override { borrower_.CountIn(std::move(borrowed)); }
     HRESULT TakeFrame(Message& message, IZFFrame_I** frame) override;
     HRESULT TakeFormats(Message& message, Z_VID_PROPS* video, Z_AUD_PROPS* audio) override {
         *video = message.Take<Z_VID_PROPS>();

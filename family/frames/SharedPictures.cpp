@@ -142,7 +142,7 @@ ComPtr<Buffer> PictureBorrower::Borrow(const PictureLoan& loan, int64_t size, in
     if (loan.memory && !Map(loan, size + spare)) return nullptr;
     const auto found = mapped_.find(loan.number);
     if (found == mapped_.end() || found->second.memory->Size() < size_t(size + spare)) return nullptr;
-    if (found->second.loans++ == 0) borrowedBytes_ += static_cast<int64_t>(found->second.memory->Size());
+    if (found->second.loans++ == 0) *borrowed_ += static_cast<int64_t>(found->second.memory->Size());
     return BufferOver(found->second.memory, size, [returns = returns_, number = loan.number] {
         Hold hold(returns->lock);
         returns->numbers.push_back(number);
@@ -157,14 +157,14 @@ std::vector<uint64_t> PictureBorrower::TakeReturns() {
     }
     for (uint64_t number : numbers)
         if (const auto found = mapped_.find(number); found != mapped_.end() && --found->second.loans == 0)
-            borrowedBytes_ -= static_cast<int64_t>(found->second.memory->Size());
+            *borrowed_ -= static_cast<int64_t>(found->second.memory->Size());
     return numbers;
 }
 
 void PictureBorrower::Forget(uint64_t number) {
     const auto found = mapped_.find(number);
     if (found == mapped_.end()) return;
-    if (found->second.loans > 0) borrowedBytes_ -= static_cast<int64_t>(found->second.memory->Size());
+    if (found->second.loans > 0) *borrowed_ -= static_cast<int64_t>(found->second.memory->Size());
     mapped_.erase(found);
 }
 

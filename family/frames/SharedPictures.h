@@ -1,10 +1,12 @@
 // Picture buffers that another process maps too: the side that makes and lends them, and the side that borrows them.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "family/frames/Buffer.h"
@@ -61,10 +63,20 @@ private:
 // mad lender can spoil pixels and nothing else.
 class PictureBorrower {
 public:
+    PictureBorrower() = default;
+    ~PictureBorrower() {
+        while (!mapped_.empty()) Forget(mapped_.begin()->first);
+    }
+    PictureBorrower(const PictureBorrower&) = delete;
+    PictureBorrower& operator=(const PictureBorrower&) = delete;
+
+    // Before the first loan: counts the borrowed bytes there, together with others.
+    void CountIn(std::shared_ptr<std::atomic<int64_t>> borrowed) { borrowed_ = std::move(borrowed); }
+
     // Null when the loan is unknown, too small or not sealed, or when the lender piles up buffers here.
     ComPtr<Buffer> Borrow(const PictureLoan& loan, int64_t size, int64_t spare);
     std::vector<uint64_t> TakeReturns();    // one entry for each loan
-    int64_t BorrowedBytes() const { return borrowedBytes_; }
+    int64_t BorrowedBytes() const { return *borrowed_; }
     void Forget(uint64_t number);
 
 private:
@@ -79,7 +91,7 @@ private:
     bool Map(const PictureLoan& loan, int64_t bytes);
 
     std::map<uint64_t, Mapped> mapped_;
-    int64_t borrowedBytes_ = 0;    // of those with loans
+    std::shared_ptr<std::atomic<int64_t>> borrowed_ = std::make_shared<std::atomic<int64_t>>(0);    // those with loans
     const std::shared_ptr<Returns> returns_ = std::make_shared<Returns>();
 };
 

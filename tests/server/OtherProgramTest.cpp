@@ -24,10 +24,10 @@ namespace {
 
 // Plays a film in a loop as the list "Cam", in real time.
 struct OtherProgram {
-    explicit OtherProgram(const char* pace = "3") {
+    explicit OtherProgram(const char* pace = "3", const std::string& film = MakeClip({})) {
         Descriptor ours, theirs;
         Link::MakePair(&ours, &theirs);
-        EXPECT_EQ(process.Start(CAM, {"Cam", MakeClip({}), std::to_string(getpid()), pace}, theirs), S_OK);
+        EXPECT_EQ(process.Start(CAM, {"Cam", film, std::to_string(getpid()), pace}, theirs), S_OK);
         theirs = Descriptor();
         char plays = 0;
         EXPECT_EQ(read(ours.Get(), &plays, 1), 1);
@@ -367,6 +367,24 @@ TEST(OtherProgram, AReaderThatKeepsEveryPictureGetsNoMoreAndThenLosesItsLink) {
         reader.Send(std::move(request));
     }
     EXPECT_GT(frames, 20);
+}
+
+TEST(OtherProgram, GivesFramesToSeveralListsOfAClientThatKeepsMany) {
+    OtherProgram cam("3", MakeClip({.name = "large.mp4", .frames = 10, .width = 3840, .height = 2160}));
+    PropertyTree options;
+    const ComPtr<IUnknown> senders[] = {Find(options, "cam"), Find(options, "cam"), Find(options, "cam")};
+    int64_t readers[3] = {};
+    std::deque<ComPtr<IZFrame>> kept;
+    while (kept.size() < 60) {    // 12 MB each
+        for (int i = 0; i < 3; ++i) {
+            ComPtr<IZFrame> frame;
+            const HRESULT hr =
+                senders[i].As<IZSource>()->SourceFrameGetEx(&readers[i], 60 * kSecond, frame.Put(), eFGT_Normal);
+            if (hr == E_ABORT) continue;    // the film begins anew
+            ASSERT_EQ(hr, S_OK) << kept.size();
+            kept.push_back(std::move(frame));
+        }
+    }
 }
 
 }    // namespace
