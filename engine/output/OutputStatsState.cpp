@@ -273,15 +273,17 @@ void OutputStatsState::CountGaps(const Sample& sample) {
     if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
         TimecodeToFrames(previous_.tcFrame, 0) + 1 != TimecodeToFrames(time.tcFrame, 0))
         handles_->timecodeBreaks.Count();
-    if (previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime)
-        syncClock_.SetTime(time.rtStartTime);
-    else if (previous_.rtEndTime != time.rtStartTime)
-        handles_->timeBreaks.Count();
+    const bool isFirst = previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime;
+    if (isFirst || IsPauseRepeat(previous_.eFFlags)) syncClock_.SetTime(time.rtStartTime);
+    if (!isFirst && previous_.rtEndTime != time.rtStartTime) handles_->timeBreaks.Count();
 }
 
 int64_t OutputStatsState::CountTotals(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
-    const Z_TIME output = RebaseFrameTime(timeline_, &props.vidProps, sample.frame.time, kMaxTimeGap);
+    Z_TIME time = sample.frame.time;
+    // The first frame after a pause has the time of its repeats, which have moved the timeline on.
+    if (IsPauseRepeat(previous_.eFFlags)) time.eFFlags |= eZFF_Break;
+    const Z_TIME output = RebaseFrameTime(timeline_, &props.vidProps, time, kMaxTimeGap);
     handles_->frames.Set(++frames_);
     handles_->videoTime.Set(ToSeconds(output.rtEndTime));
     handles_->samples.Set(samples_ += sample.audioSamples);

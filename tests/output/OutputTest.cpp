@@ -135,6 +135,14 @@ TEST_F(Output, CountsWhatWentOut) {
     EXPECT_GT(file->tree.Get("mine::video_frames", 0), 0);
 }
 
+TEST_F(Output, CountsNoDelayForAPause) {
+    Put(0, eZFF_Break);
+    for (int i = 0; i < 3; ++i) Put(1000, eZFF_Pause);
+    for (int i = 1000; i < 1003; ++i) Put(i);    // the picture that stood comes again, with its sound
+    EXPECT_NEAR(Number("av_sync"), 0, 1);
+    EXPECT_NEAR(Number("vt_sync"), 0, 1000 * 40 / 2);
+}
+
 TEST_F(Output, CountsGapsInTheSound) {
     auto put = [this](int number, int silentFrom, int silentTo) {
         ComPtr<IZFFrame_I> frame = StreamFrame(number);
