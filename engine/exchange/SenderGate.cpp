@@ -45,7 +45,7 @@ struct SenderGate::Visit {
 
     const std::shared_ptr<Peer> peer;
     std::weak_ptr<Link> link;                                   // its thread's
-    std::atomic<Clock::time_point> idleSince = Clock::now();    // no time while it is served
+    std::atomic<Clock::time_point> idleSince = Clock::now();    // in the future: it is in use
     CSimpleThread<SenderGate> thread;
 };
 
@@ -78,13 +78,13 @@ public:
 private:
     // A peer that doesn't read its answers gets no more of them.
     bool Receive(Message* request) {
-        visit_.idleSince = Clock::now();
+        visit_.idleSince = Clock::now() + (reader_ ? kPatience : 0s);    // one on air rests between two frames
         while (!link_.Flush(1h)) {
         }
         Link::Received received;
         while ((received = link_.Receive(request, 1h)) == Link::Received::Nothing) {
         }
-        visit_.idleSince = Clock::time_point();
+        visit_.idleSince = Clock::time_point::max();
         return received == Link::Received::Message;
     }
 
@@ -212,13 +212,13 @@ void SenderGate::Admit(Descriptor caller) {
 
 // Ends the idle link that has rested longest, of the process that has the most links.
 bool SenderGate::MakeRoom() {
-    const auto rank = [](const Visit& visit) {
-        return std::pair(visit.peer.use_count(), Clock::now() - visit.idleSince.load());
+    const Clock::time_point now = Clock::now();
+    const auto rank = [&](const Visit& visit) {
+        return std::pair(visit.peer.use_count(), now - visit.idleSince.load());
     };
     auto found = visits_.end();
     for (auto visit = visits_.begin(); visit != visits_.end(); ++visit)
-        if (visit->idleSince.load() != Clock::time_point() && (found == visits_.end() || rank(*visit) > rank(*found)))
-            found = visit;
+        if (visit->idleSince.load() <= now && (found == visits_.end() || rank(*visit) > rank(*found))) found = visit;
     if (found == visits_.end()) return false;
     if (const std::shared_ptr<Link> link = found->link.lock()) link->Shutdown();
     found->thread.Stop();

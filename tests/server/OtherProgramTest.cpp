@@ -349,6 +349,35 @@ TEST(OtherProgram, IdleLinksMakeRoomForNewOnes) {
     EXPECT_TRUE(HasEnded(idle.front()));
 }
 
+Message AskForFrame() {
+    Message request(uint32_t(SenderMessage::NextFrame));
+    request.Put(uint32_t{0});    // returned pictures
+    request.Put(kSecond);
+    request.PutFlag(false);
+    return request;
+}
+
+TEST(OtherProgram, NewLinksLeaveTheOneThatTakesFrames) {
+    TestList list;
+    list.Add(MakeClip({}));
+    StartedName(list, u"own");
+    list.Start();
+    Link onAir(ConnectToOwn());
+    onAir.Send(MakeGreeting());
+    const auto takesFrame = [&] {
+        onAir.Send(AskForFrame());
+        Message answer;
+        while (onAir.Receive(&answer, std::chrono::hours(1)) == Link::Received::Message)
+            if (answer.Is(SenderMessage::NextFrame)) return true;
+        return false;
+    };
+    EXPECT_TRUE(takesFrame());
+    std::deque<Link> others;
+    while (others.size() < 300) others.emplace_back(ConnectToOwn());
+    EXPECT_TRUE(HasEnded(others.front()));
+    EXPECT_TRUE(takesFrame());
+}
+
 TEST(OtherProgram, AReaderThatKeepsEveryPictureGetsNoMoreAndThenLosesItsLink) {
     TestList list;
     list.Add(MakeClip({.name = "large.mp4", .frames = 10, .width = 3840, .height = 2160}));
@@ -360,11 +389,7 @@ TEST(OtherProgram, AReaderThatKeepsEveryPictureGetsNoMoreAndThenLosesItsLink) {
     for (Message answer; reader.Receive(&answer, std::chrono::hours(1)) == Link::Received::Message;) {
         if (answer.Is(SenderMessage::NextFrame) && answer.Take<HRESULT>() == S_OK) ++frames;
         ASSERT_LT(frames, 100);
-        Message request(uint32_t(SenderMessage::NextFrame));
-        request.Put(uint32_t{0});    // returned pictures
-        request.Put(kSecond);
-        request.PutFlag(false);
-        reader.Send(std::move(request));
+        reader.Send(AskForFrame());
     }
     EXPECT_GT(frames, 20);
 }
