@@ -25,6 +25,7 @@ struct Item {
     ComPtr<IUnknown> source;
     ComPtr<IZFFrame_I> frame;    // null: the end of the stream
     uint32_t flags = 0;
+    std::function<bool()> isFlushed{};    // by its source, which clears the buffer a moment later
 
     const char16_t* Channel() const { return channel ? channel->c_str() : nullptr; }
 };
@@ -144,7 +145,8 @@ private:
         }
         Z_TIME time{};
         if (item.frame) item.frame->FrameTimeGet(&time);
-        const ReceiverAnswer answer = UnderstandAnswer(Deliver(item), !item.frame || (time.eFFlags & eZFF_Last));
+        const HRESULT hr = item.isFlushed() ? E_ABORT : Deliver(item);
+        const ReceiverAnswer answer = UnderstandAnswer(hr, !item.frame || (time.eFFlags & eZFF_Last));
         if (answer == ReceiverAnswer::NotTaken) {
             thread.Sleep(kMillisecond);
             return true;
@@ -166,6 +168,7 @@ private:
     HRESULT Deliver(const Item& item) {
         const Borrowed alive(owner_.Get());
         if (!alive) return S_FALSE;
+        const KeptFrameScope kept(item.isFlushed);
         return item.frame ? onFrame_(item.Channel(), item.source.Get(), item.frame.Get())
                           : onEnd_(item.Channel(), item.source.Get(), item.flags);
     }
@@ -200,7 +203,7 @@ HRESULT CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* 
         if (FAILED(thread_.Start("frame buffer", [state = state_](ThreadControl& thread) { state->Run(thread); })))
             return E_ABORT;
     }
-    Item item{{}, ComPtr<IUnknown>(source), ComPtr<IZFFrame_I>(frame), flags};
+    Item item{{}, ComPtr<IUnknown>(source), ComPtr<IZFFrame_I>(frame), flags, WatchForFlush()};
     if (channel) item.channel = channel;
     int32_t count = 0;
     const HRESULT hr = state_->Push(std::move(item), &count);

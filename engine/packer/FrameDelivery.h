@@ -51,6 +51,7 @@ public:
         Hold hold(outlet_.lock_);
         return outlet_.closers_ > 0;
     }
+    FrameOutlet& Outlet() const { return outlet_; }
     void ClearRecall(const FrameOutlet& outlet) {
         if (&outlet == &outlet_) recalls_ = outlet.recalls_;
     }

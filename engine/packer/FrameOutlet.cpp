@@ -18,7 +18,16 @@ bool FrameOutlet::IsThreadDelivering(IUnknown* self) {
     return delivery && (!self || delivery->Passes(self));
 }
 
+std::function<bool()> FrameOutlet::WatchThreadsFlush() {
+    const Delivery* const delivery = Delivery::innermost;
+    if (!delivery) return [] { return false; };
+    return [outlet = delivery->Outlet().shared_from_this(), flushes = delivery->Outlet().Flushes()] {
+        return outlet->Flushes() != flushes;
+    };
+}
+
 bool FrameOutlet::IsThreadRecalled() {
+    if (isKeptFrameFlushed && (*isKeptFrameFlushed)()) return true;
     const Delivery* delivery = Delivery::innermost;
     while (delivery && !delivery->IsRecalled()) delivery = delivery->outer;
     return delivery != nullptr;

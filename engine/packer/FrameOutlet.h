@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <string>
 #include <thread>
@@ -14,7 +15,7 @@ namespace nolvaret {
 
 // Any thread may call. Receivers and sources are never called or released with the lock held. Each caller holds a
 // shared_ptr to this block, so a receiver may release the packer's object inside a delivery.
-class FrameOutlet {
+class FrameOutlet : public std::enable_shared_from_this<FrameOutlet> {
 public:
     // What a delivery goes to, for the time of the call.
     struct Target {
@@ -65,7 +66,9 @@ public:
 
     // See IsDeliveringThread.
     static bool IsThreadDelivering(IUnknown* self);
-    static bool IsThreadRecalled();    // see IsDeliveryRecalled
+    static bool IsThreadRecalled();                                                          // see IsDeliveryRecalled
+    static std::function<bool()> WatchThreadsFlush();                                        // see WatchForFlush
+    inline static thread_local const std::function<bool()>* isKeptFrameFlushed = nullptr;    // see KeptFrameScope
     // See IsDeliveryClosedOn; `closing`: the identities of what is being closed.
     static bool IsThreadClosedOn(const std::vector<IUnknown*>& closing);
     static bool IsThreadAwaited();    // see IsDeliveryAwaited

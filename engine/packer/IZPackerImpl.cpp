@@ -162,6 +162,11 @@ bool IsDeliveringThread(IUnknown* object) { return FrameOutlet::IsThreadDeliveri
 
 bool IsDeliveryRecalled() { return FrameOutlet::IsThreadRecalled(); }
 
+std::function<bool()> WatchForFlush() { return FrameOutlet::WatchThreadsFlush(); }
+
+KeptFrameScope::KeptFrameScope(const std::function<bool()>& isFlushed) { FrameOutlet::isKeptFrameFlushed = &isFlushed; }
+KeptFrameScope::~KeptFrameScope() { FrameOutlet::isKeptFrameFlushed = nullptr; }
+
 bool IsDeliveryAwaited() { return FrameOutlet::IsThreadAwaited(); }
 
 bool IsDeliveryClosedOn() {

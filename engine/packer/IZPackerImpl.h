@@ -5,6 +5,7 @@
 #include <nolvaret/ComPtr.h>
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -95,6 +96,17 @@ bool IsDeliveringThread(IUnknown* object = nullptr);
 // Whether the calling thread delivers a recalled frame: its source has begun a flush since, or has been
 // disconnected. A receiver that waits with such a frame gives up.
 bool IsDeliveryRecalled();
+// For a receiver that keeps frames and passes them on later, on a thread of its own. Inside a delivery: tells from then
+// on whether its source has begun a flush since.
+std::function<bool()> WatchForFlush();
+// In its scope the calling thread delivers such a frame, which is recalled once that is true.
+class KeptFrameScope {
+public:
+    explicit KeptFrameScope(const std::function<bool()>& isFlushed);
+    ~KeptFrameScope();
+    KeptFrameScope(const KeptFrameScope&) = delete;
+    KeptFrameScope& operator=(const KeptFrameScope&) = delete;
+};
 // Whether other threads may be waiting for the calling thread's delivery to return: its source flushes, or is being
 // closed. A disconnection alone waits for nothing.
 bool IsDeliveryAwaited();

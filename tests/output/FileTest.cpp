@@ -319,6 +319,21 @@ TEST_F(BufferedFile, ABreakDropsWhatWaits) {
     EXPECT_EQ(record.Frames().front().brightness, 5);
 }
 
+// The source recalls what it has sent at once, and clears the buffer on its own thread a moment later.
+TEST_F(BufferedFile, SendsNothingFromBeforeASeek) {
+    ComPtr<TestFile> owner = MakeOwner();
+    file->PackerCurrentSourceSet_I(0, file->Identity(), reader->Identity(), u"clip");
+    for (int number : {0, 1}) EXPECT_EQ(reader->Put(StreamFrame(number)), S_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));    // the first one waits for its turn
+    reader->PackerFramesRecall_I();
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));    // both would be out by then
+    for (uint32_t begins : {1, 0}) reader->ReceiverPutFlush_I(nullptr, reader->Identity(), begins);
+    EXPECT_EQ(reader->Put(StreamFrame(5, eZFF_Break)), S_OK);
+    owner->record.WaitForFrames(1);
+    EXPECT_EQ(owner->record.Frames().front().brightness, 5);
+}
+
 TEST_F(BufferedFile, MayBeReleasedInsideItsOwnCall) {
     std::latch ended{1};
     file->onFrame = [&](IZFFrame_I*) { file = nullptr; };
