@@ -253,6 +253,9 @@ bool CCoZFile::MustNotWait() {
     return !present || !IsDeliveringThread(present.Get());
 }
 
+// A client's plug-in has called back from inside it. No reader can be opened until that thread's turn ends.
+bool CCoZFile::HasTurnHere() { return readers_.TargetLock().GetOwnerThreadId() == gettid(); }
+
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label) : Turn(file, label, [&] { return file.MustNotWait(); }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
@@ -262,8 +265,7 @@ CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
       }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp)
-    : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
-      hold_(file.readers_.TargetLock(), label, giveUp) {
+    : isNested_(file.HasTurnHere()), hold_(file.readers_.TargetLock(), label, giveUp) {
     if (hold_ && !isNested_) file.RunDeferredEnding();
 }
 

@@ -189,6 +189,30 @@ TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayHang) {
     gate->Open();
 }
 
+TEST(PlaylistSteps, APluginThatIsFlushedMayMoveTheList) {
+    struct Mover final : Plugin {
+        Mover() : Plugin(Frames) {}
+        HRESULT OnMediaFlush(int64_t /*userData*/, IUnknown* /*sender*/, uint32_t /*flags*/) override {
+            if (isArmed.exchange(false)) list->PlaylistPosSet(1, 0, 0);
+            return S_OK;
+        }
+        std::atomic<bool> isArmed{false};
+        IZPlaylist* list = nullptr;
+    };
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+    list.Add(LongFilm(), Pictures(60, 69));
+    const auto mover = MakeObject<Mover>();
+    mover->list = list.playlist.Get();
+    list.playlist.As<IZPlugins>()->PluginsAdd(mover.Get());
+    AtPicture(list, 9, [&] {
+        mover->isArmed = true;
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 149))), S_OK);
+        EXPECT_FALSE(mover->isArmed);
+    });
+    EXPECT_THAT(list.Play(), testing::EndsWith("60-69"));
+}
+
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
