@@ -42,6 +42,7 @@ constexpr int64_t kLongestSilenceMs = 700;              // of a stream that it h
 // segment, then twice as often: after so many times without a new one its sender has stopped.
 constexpr double kSegmentWaitMs = 30000;
 constexpr const char* kReloadsWithoutSegment = "7";
+constexpr std::chrono::milliseconds kAskAgain{500};    // for a playlist that its server didn't give
 // A new connection to such a playlist begins some segments back, but not further than this.
 constexpr int64_t kLongestOverlap = 60 * kSecond;
 // Of other feeds: so much shows how fast they come.
@@ -325,6 +326,9 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     const std::vector<Progress> before = std::exchange(progress_, std::vector<Progress>(info->streams.size()));
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
+    // It has ended meanwhile, and its playlist may go back to the beginning.
+    if (goesOn && info->canSeek && readingMain_ >= 0 && readingMain_ < std::ssize(before))
+        av_seek_frame(input.get(), info->streams[readingMain_].index, before[readingMain_].read, AVSEEK_FLAG_BACKWARD);
     lateStreams_.Open(*input);
     input_ = std::move(input);
     readingMain_ = -1;
@@ -539,6 +543,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     const bool isRemote = IsRemote(target_);
     int errors = 0;
     bool hasResumed = false;
+    const int64_t end = NowMs() + int64_t(ReadLimit());
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
         const int64_t wait = ToRefTime(options_->readFileWait.Get() / 1000.0);
         file_->Follow(mayWait && waitsForGrowth_ ? wait : 0);
@@ -563,6 +568,14 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (error < 0 && file_ && file_->Fails()) {
             wasBroken_ = true;
             return error;
+        }
+        if (error < 0 && LacksPlaylist()) {
+            if (buffered_ > 0 && NowMs() < end) {
+                RestBeforeAsking();
+                continue;
+            }
+            wasBroken_ = !stop_;
+            return IsCancelled(this) ? AVERROR_EXIT : error;
         }
         if (error == AVERROR_EOF || IsHangUp(error) || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
         if (error < 0 && IsCancelled(this)) {
@@ -635,6 +648,14 @@ bool Demuxer::HasOtherStreams() const {
 
 // The same where each segment comes at once.
 bool Demuxer::HasOtherSegments() const { return isLiveSegments_ && segments_ && segments_->HasOtherCodec(); }
+
+// A live HLS stream ends where its playlist says so. All else is a fault of its server or its encoder.
+bool Demuxer::LacksPlaylist() const { return isLiveSegments_ && !repeatsSegments_ && !segments_->HasEnded(); }
+
+void Demuxer::RestBeforeAsking() {
+    Hold hold(lock_);
+    wanted_.wait_for(hold, kAskAgain, [this] { return stop_ || hasCommand_; });
+}
 
 // It is chosen, and nothing of it has come yet.
 bool Demuxer::WillJoinIn(const MediaProgram& program, int streamIndex) const {

@@ -159,6 +159,8 @@ private:
     Arrival ArrivalOf(const AVStream& stream);
     bool HasOtherStreams() const;
     bool HasOtherSegments() const;
+    bool LacksPlaylist() const;
+    void RestBeforeAsking();
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool Resume();
     int64_t ResumeByte() const;

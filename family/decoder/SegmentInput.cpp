@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 namespace nolvaret {
 
@@ -12,12 +13,13 @@ SegmentInput::SegmentInput(AVFormatContext& feed) : open_(feed.io_open), close_(
 }
 
 bool SegmentInput::HasOtherCodec() {
-    for (const auto& [connection, tables] : connections_) {
-        if (connection->buf_end > connection->checksum_ptr)
-            tables->Read(connection->checksum_ptr, connection->buf_end - connection->checksum_ptr);
-        connection->checksum_ptr = connection->buf_end;
-    }
+    ReadNew();
     return std::ranges::any_of(tables_, [](const auto& playlist) { return playlist.second.HasOtherCodec(); });
+}
+
+bool SegmentInput::HasEnded() {
+    ReadNew();
+    return hasEnded_;
 }
 
 // One connection may bring many segments, and this isn't called for each. But all that FFmpeg reads passes through the
@@ -26,23 +28,49 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const int error = input.open_(feed, place, url, flags, options);
     if (error < 0 || !feed->iformat || std::strcmp(feed->iformat->name, "hls") != 0) return error;
-    AVIOContext& connection = **place;
-    StreamTables* tables = input.connections_[&connection] = &input.tables_[place];
-    connection.checksum = reinterpret_cast<unsigned long>(tables);
-    connection.checksum_ptr = connection.buf_ptr;
-    connection.update_checksum = ReadBytes;
+    AVIOContext& bytes = **place;
+    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos};
+    bytes.checksum = reinterpret_cast<unsigned long>(&connection);
+    bytes.checksum_ptr = bytes.buf_ptr;
+    bytes.update_checksum = BeforeRefill;
     return error;
 }
 
 int SegmentInput::Close(AVFormatContext* feed, AVIOContext* connection) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
+    input.ReadNew();
     input.connections_.erase(connection);
     return input.close_(feed, connection);
 }
 
-unsigned long SegmentInput::ReadBytes(unsigned long tables, const uint8_t* bytes, unsigned size) {
-    reinterpret_cast<StreamTables*>(tables)->Read(bytes, size);
-    return tables;
+unsigned long SegmentInput::BeforeRefill(unsigned long connection, const uint8_t*, unsigned) {
+    Connection& from = *reinterpret_cast<Connection*>(connection);
+    from.input->ReadNew(from);
+    return connection;
+}
+
+void SegmentInput::ReadNew() {
+    for (auto& [bytes, connection] : connections_) ReadNew(connection);
+}
+
+void SegmentInput::ReadNew(Connection& connection) {
+    const AVIOContext& bytes = *connection.bytes;
+    const int64_t size = std::min<int64_t>(bytes.pos - connection.readTo, bytes.buf_end - bytes.buffer);
+    connection.readTo = bytes.pos;
+    std::string& playlist = connection.playlist;
+    if (size > 0) {
+        const uint8_t* first = bytes.buf_end - size;
+        connection.tables->Read(first, size);
+        const std::string_view text(reinterpret_cast<const char*>(first), size);
+        const size_t begin = text.rfind("#EXTM3U");
+        if (begin != text.npos)
+            playlist = text.substr(begin);
+        else if (!playlist.empty())
+            playlist += text;
+    }
+    if (!bytes.eof_reached) return;
+    hasEnded_ |= playlist.find("\n#EXT-X-ENDLIST") != playlist.npos;
+    playlist.clear();
 }
 
 }    // namespace nolvaret

@@ -1,6 +1,8 @@
 // Reads the tables of an HLS stream along with FFmpeg, which opens its segments by itself.
 #pragma once
+#include <cstdint>
 #include <map>
+#include <string>
 
 #include "family/decoder/FFmpeg.h"
 #include "family/decoder/StreamTables.h"
@@ -16,16 +18,29 @@ public:
 
     // Whether a stream has another codec than in the first segment, in all that FFmpeg has read.
     bool HasOtherCodec();
+    // A playlist has said that nothing follows.
+    bool HasEnded();
 
 private:
+    struct Connection {
+        SegmentInput* input;
+        AVIOContext* bytes;
+        StreamTables* tables;
+        int64_t readTo;
+        std::string playlist = {};    // as far as it has come; empty for a segment
+    };
+
     static int Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options);
     static int Close(AVFormatContext* feed, AVIOContext* connection);
-    static unsigned long ReadBytes(unsigned long tables, const uint8_t* bytes, unsigned size);
+    static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
+    void ReadNew();
+    void ReadNew(Connection& connection);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
-    std::map<AVIOContext*, StreamTables*> connections_;
+    std::map<AVIOContext*, Connection> connections_;
+    bool hasEnded_ = false;
 };
 
 }    // namespace nolvaret

@@ -1053,6 +1053,36 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
 }
 
+std::string Answer(const std::string& body) {
+    return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+// What is buffered plays meanwhile.
+TEST(Stream, ALivePlaylistMayBeMissingForAWhile) {
+    const std::string prefix = CutIntoSegments(
+        MakeClip({.name = "missing.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"}), "missing");
+    for (const std::string& missing : {std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n"), Answer("")}) {
+        SCOPED_TRACE(missing);
+        int asked = 0;
+        Server server("", true, [&](const std::string& request) {
+            if (request.find(".m3u8") == request.npos) return Answer(ReadWholeFile(prefix + request[5]));
+            if (++asked > 1 && asked < 8) return missing;
+            std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+            for (int i = 0; i < (asked > 1 ? 6 : 4); ++i) list += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+            return Answer(list + (asked > 1 ? "#EXT-X-ENDLIST\n" : ""));
+        });
+        Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->onFrame = [](const Taken&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(40));
+            return S_OK;
+        };
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 150);
+        for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
+    }
+}
+
 // An advert comes from another encoder. The stream may be opened just before, or while its list names both.
 TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
     const auto cut = [](const char* name, int first, const char* video, const char* sound) {
