@@ -169,6 +169,11 @@ int Demuxer::IsCancelled(void* self) {
     return demuxer.stop_ || NowMs() > demuxer.deadline_;
 }
 
+int Demuxer::EndsWait(void* self) {
+    const auto& demuxer = *static_cast<Demuxer*>(self);
+    return IsCancelled(self) || demuxer.segments_->HasBegunAnew();
+}
+
 void Demuxer::SetDeadline(double milliseconds) {
     askedAt_ = NowMs();
     deadline_ = askedAt_ + std::max<int64_t>(1, int64_t(milliseconds));
@@ -196,7 +201,7 @@ AVDictionary* Demuxer::MakeOptions() const {
 HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const Better* better) {
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
-    input->interrupt_callback = {IsCancelled, this};
+    input->interrupt_callback = {EndsWait, this};
     segments_ = std::make_unique<SegmentInput>(*input);
     std::string name = target_;
     std::unique_ptr<FileInput> description;
@@ -570,10 +575,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             return error;
         }
         if (error < 0 && LacksPlaylist()) {
-            if (buffered_ > 0 && NowMs() < end) {
+            if (buffered_ > 0 && NowMs() < end && !segments_->HasBegunAnew()) {
                 RestBeforeAsking();
                 continue;
             }
+            if (segments_->HasBegunAnew()) progress_.assign(progress_.size(), {});    // its times begin anew too
             wasBroken_ = !stop_;
             return IsCancelled(this) ? AVERROR_EXIT : error;
         }

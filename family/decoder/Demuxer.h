@@ -142,6 +142,7 @@ private:
     enum class Search { Found, TooLate, Ended, Cancelled };
 
     static int IsCancelled(void* self);
+    static int EndsWait(void* self);    // for FFmpeg's own waits
     void SetDeadline(double milliseconds);
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;

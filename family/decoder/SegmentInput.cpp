@@ -1,10 +1,14 @@
 #include "family/decoder/SegmentInput.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 namespace nolvaret {
+
+constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
 
 SegmentInput::SegmentInput(AVFormatContext& feed) : open_(feed.io_open), close_(feed.io_close2) {
     feed.opaque = this;
@@ -20,6 +24,11 @@ bool SegmentInput::HasOtherCodec() {
 bool SegmentInput::HasEnded() {
     ReadNew();
     return hasEnded_;
+}
+
+bool SegmentInput::HasBegunAnew() {
+    ReadNew();
+    return hasBegunAnew_;
 }
 
 // One connection may bring many segments, and this isn't called for each. But all that FFmpeg reads passes through the
@@ -68,9 +77,24 @@ void SegmentInput::ReadNew(Connection& connection) {
         else if (!playlist.empty())
             playlist += text;
     }
-    if (!bytes.eof_reached) return;
-    hasEnded_ |= playlist.find("\n#EXT-X-ENDLIST") != playlist.npos;
-    playlist.clear();
+    if (bytes.eof_reached && !playlist.empty()) ReadPlaylist(std::exchange(playlist, {}), *connection.bytes);
+}
+
+void SegmentInput::ReadPlaylist(const std::string& text, AVIOContext& bytes) {
+    hasEnded_ |= text.find("\n#EXT-X-ENDLIST") != text.npos;
+    constexpr std::string_view kNumber = "\n#EXT-X-MEDIA-SEQUENCE:";
+    const size_t number = text.find(kNumber);
+    uint8_t* address = nullptr;    // several playlists may come through one connection
+    if (number == text.npos || av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &address) < 0) return;
+    const int64_t first = std::atoll(text.c_str() + number + kNumber.size());
+    int64_t end = first;
+    for (size_t at = 0; (at = text.find("\n#EXTINF:", at)) != text.npos; ++at) ++end;
+    if (firstNumbers_.size() > kMostPlaylists) firstNumbers_.clear();
+    const auto [before, isNew] = firstNumbers_.try_emplace(reinterpret_cast<const char*>(address), first);
+    av_free(address);
+    // A cache may give one that is a little older: it still names a segment of the last one.
+    hasBegunAnew_ |= first < before->second && end <= before->second;
+    before->second = first;
 }
 
 }    // namespace nolvaret

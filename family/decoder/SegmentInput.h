@@ -20,6 +20,8 @@ public:
     bool HasOtherCodec();
     // A playlist has said that nothing follows.
     bool HasEnded();
+    // Its encoder has begun anew: FFmpeg would wait until that has counted up to the old numbers.
+    bool HasBegunAnew();
 
 private:
     struct Connection {
@@ -35,12 +37,14 @@ private:
     static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
     void ReadNew();
     void ReadNew(Connection& connection);
+    void ReadPlaylist(const std::string& text, AVIOContext& bytes);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext*, Connection> connections_;
-    bool hasEnded_ = false;
+    std::map<std::string, int64_t> firstNumbers_;    // of the segments in each playlist, by its address
+    bool hasEnded_ = false, hasBegunAnew_ = false;
 };
 
 }    // namespace nolvaret

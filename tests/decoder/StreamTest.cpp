@@ -1083,6 +1083,34 @@ TEST(Stream, ALivePlaylistMayBeMissingForAWhile) {
     }
 }
 
+// It counts its segments and its times from the beginning again.
+TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
+    const auto cut = [](const char* name, int first) {
+        return CutIntoSegments(MakeClip({.name = "anew.ts",
+                                         .frames = 150,
+                                         .firstNumber = first,
+                                         .video = "-c:v libx264 -preset ultrafast -g 25"}),
+                               name);
+    };
+    const std::string before = cut("before", 0), after = cut("after", 1000);
+    int asked = 0;
+    Server server("", true, [&](const std::string& request) {
+        if (request.find(".m3u8") == request.npos)
+            return Answer(ReadWholeFile((request[5] == 'a' ? after : before) + request[6]));
+        const bool isAnew = ++asked > 2;
+        std::string list =
+            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::string(isAnew ? "0" : "70");
+        for (int i = 0; i < std::min(isAnew ? asked - 2 : 4 + asked, 6); ++i)
+            list += "\n#EXTINF:1,\n" + std::string(isAnew ? "a" : "b") + std::to_string(i) + ".ts";
+        return Answer(list + (asked > 7 ? "\n#EXT-X-ENDLIST\n" : "\n"));
+    });
+    Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
+    ASSERT_EQ(player.opened, S_OK);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 300);
+    for (int i = 0; i < 300; ++i) EXPECT_EQ(frames[i].number, i < 150 ? i : 850 + i);
+}
+
 // An advert comes from another encoder. The stream may be opened just before, or while its list names both.
 TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
     const auto cut = [](const char* name, int first, const char* video, const char* sound) {
