@@ -132,7 +132,8 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     if (!current || (list_.next.FindCued(current) != item && !(nothingFollows && list_.items.IsToPlay(item))))
         return S_OK;
     inserted->replaced = next;
-    inserted->isNextAndClosed = state <= eZS_Closed;
+    // An opening alone brings no frames of another object.
+    inserted->isNextAndClosed = state <= (item->PlaysOtherObject() ? eZS_Stopped : eZS_Closed);
     list_.items.SetNext(item);
     return S_OK;
 }

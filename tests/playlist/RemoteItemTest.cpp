@@ -534,6 +534,24 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
     }
 }
 
+TEST(RemoteItem, IsOpenOnlyWhereItComesNext) {
+    TestList studio, list;
+    studio.Set("rate_control", "3");
+    studio.object->ObjectNameSet(u"studio several times");
+    studio.Add(LongFilm());
+    ASSERT_EQ(studio.Start(), S_OK);
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    ASSERT_EQ(list.Start(), S_OK);
+    for (const eZState wanted : {eZS_Running, eZS_Closed, eZS_Closed}) {
+        const ComPtr<IZObject> item = list.Add("nolvaret://studio several times").As<IZObject>();
+        WaitUntil([&, state = eZS_Error]() mutable {
+            item->ObjectStateGet(&state);
+            return state == wanted;
+        });
+    }
+}
+
 // A feed that has hung up, or another list that was closed.
 TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
     for (const bool isFeed : {true, false}) {
