@@ -23,6 +23,7 @@ namespace {
 // Sound may lie so much later in a file than the pictures of its time. What hasn't come by then isn't there.
 constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
 constexpr int64_t kLongestInterleaveBytes = 8 << 20;
+constexpr int64_t kLongestLag = 5 * kSecond;    // of a feed's sound that always comes later: its pictures wait for it
 constexpr int64_t kLongestWithoutPicture = kSecond / 2;    // of a live feed whose sound goes on
 constexpr int64_t kMostInDecoder = kSecond;    // pictures that were taken from their queue and aren't shown yet
 // The most that is read ahead, whatever the options say. The second limit holds while a decoder starves, since its
@@ -772,6 +773,7 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (Drops(*packet, streamIndex)) return tape_.Erase();
     const int64_t gap = wasDropping && streamIndex == main_ ? std::max<int64_t>(1, time - queue.newest) : 0;
     queue.newest = queue.newest == kNoTime ? time : std::max(time, queue.newest);
+    queue.lag = queues_[main_].newest == kNoTime ? 0 : queues_[main_].newest - time;
     if (streamIndex == main_) pace_.Add(queue.newest, NowMs() * kMillisecond);
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
@@ -1074,7 +1076,9 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
             if (until != kNoTime && isTimeLine && isPicture && newestSound_ > until && LacksPictures())
                 return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
-            const int64_t newest = queues_[main_].newest, late = isNetwork_ ? kNetInterleave : kInterleave;
+            const int64_t lag = queues_[streamIndex].lag;
+            const int64_t lateInFeed = std::max(kNetInterleave, lag < kLongestLag ? lag + kSecond / 2 : 0);
+            const int64_t newest = queues_[main_].newest, late = isNetwork_ ? lateInFeed : kInterleave;
             if (until != kNoTime && !isTimeLine && newest != kNoTime && newest > until + late)
                 return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;

@@ -119,6 +119,7 @@ private:
         std::deque<MediaPacket> packets;
         int64_t newest = kNoTime, end = kNoTime;    // when its packets are decoded
         int64_t shownTo = kNoTime;                  // or heard, also while it isn't wanted
+        int64_t lag = 0;                            // how far behind the main stream its last packet came
         int64_t gaps = 0;                           // of all packets
         LossFilter losses;
         bool isWanted = false;

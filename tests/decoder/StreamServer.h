@@ -41,6 +41,24 @@ inline std::string Without(int id, const std::string& film, double from, double 
     return rest;
 }
 
+// The film with the packets of one stream so much later between the others.
+inline std::string Later(int id, const std::string& film, double share) {
+    constexpr size_t kPacket = 188;
+    const size_t by = static_cast<size_t>(share * double(film.size()));
+    std::string sent;
+    size_t late = 0;
+    const auto sendLate = [&](size_t end) {
+        for (; late < end; late += kPacket)
+            if (IdOf(film, late) == id) sent.append(film, late, kPacket);
+    };
+    for (size_t at = 0; at + kPacket <= film.size(); at += kPacket) {
+        if (at > by) sendLate(at - by);
+        if (IdOf(film, at) != id) sent.append(film, at, kPacket);
+    }
+    sendLate(film.size() / kPacket * kPacket);
+    return sent;
+}
+
 // What to say to a request.
 using Answer = std::function<std::string(const std::string&)>;
 

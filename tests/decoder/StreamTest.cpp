@@ -345,6 +345,29 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
     }
 }
 
+// Behind an encoder that takes long for it, whose stream plays already.
+TEST(Stream, SoundThatComesLaterThanItsPicturesIsInSync) {
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "lag.ts", .frames = 300, .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
+    for (const double seconds : {1.5, 3.0}) {
+        SCOPED_TRACE(seconds);
+        Server server(Later(kSound, film, seconds / 12).substr(film.size() / 188 / 3 * 188));
+        server.seconds = 1;
+        Player player(server.Url(), "network.buffer_min=0.1");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        EXPECT_GT(frames.size(), 170);
+        for (const Taken& frame : frames) {
+            if (frame.number < 200 || frame.number % 25 != 0) continue;
+            size_t i = size_t(48 * (frame.start / kMillisecond - 100)) * 2;
+            while (i < sound.size() && std::abs(sound[i]) < 2500) i += 2;
+            EXPECT_NEAR(double(i / 2) / 48, double(frame.start / kMillisecond), 1) << frame.number;
+        }
+    }
+}
+
 // What a decoder makes of the pictures up to the next key frame is better not seen. The last one before it is repeated:
 // it mustn't go out as a single long frame.
 TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
@@ -1053,7 +1076,7 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
 }
 
-std::string Answer(const std::string& body) {
+std::string Found(const std::string& body) {
     return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
@@ -1061,15 +1084,15 @@ std::string Answer(const std::string& body) {
 TEST(Stream, ALivePlaylistMayBeMissingForAWhile) {
     const std::string prefix = CutIntoSegments(
         MakeClip({.name = "missing.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"}), "missing");
-    for (const std::string& missing : {std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n"), Answer("")}) {
+    for (const std::string& missing : {std::string("HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n"), Found("")}) {
         SCOPED_TRACE(missing);
         int asked = 0;
         Server server("", true, [&](const std::string& request) {
-            if (request.find(".m3u8") == request.npos) return Answer(ReadWholeFile(prefix + request[5]));
+            if (request.find(".m3u8") == request.npos) return Found(ReadWholeFile(prefix + request[5]));
             if (++asked > 1 && asked < 8) return missing;
             std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
             for (int i = 0; i < (asked > 1 ? 6 : 4); ++i) list += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
-            return Answer(list + (asked > 1 ? "#EXT-X-ENDLIST\n" : ""));
+            return Found(list + (asked > 1 ? "#EXT-X-ENDLIST\n" : ""));
         });
         Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
         ASSERT_EQ(player.opened, S_OK);
@@ -1096,13 +1119,13 @@ TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
     int asked = 0;
     Server server("", true, [&](const std::string& request) {
         if (request.find(".m3u8") == request.npos)
-            return Answer(ReadWholeFile((request[5] == 'a' ? after : before) + request[6]));
+            return Found(ReadWholeFile((request[5] == 'a' ? after : before) + request[6]));
         const bool isAnew = ++asked > 2;
         std::string list =
             "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::string(isAnew ? "0" : "70");
         for (int i = 0; i < std::min(isAnew ? asked - 2 : 4 + asked, 6); ++i)
             list += "\n#EXTINF:1,\n" + std::string(isAnew ? "a" : "b") + std::to_string(i) + ".ts";
-        return Answer(list + (asked > 7 ? "\n#EXT-X-ENDLIST\n" : "\n"));
+        return Found(list + (asked > 7 ? "\n#EXT-X-ENDLIST\n" : "\n"));
     });
     Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
     ASSERT_EQ(player.opened, S_OK);
