@@ -95,16 +95,19 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
 
 bool ConverterSound::DropsRest(const FrameContent& input) {
     Hold hold(lock_);
-    const bool begins = StartsStretch(input.time.eFFlags) && !(input.time.eFFlags & eZFF_Live) && !splicesInput_;
+    const uint32_t flags = input.time.eFFlags;
+    const bool begins = StartsStretch(flags) && !GoesOnLive(flags) && !splicesInput_;
     return begins || (!HasSound(input) && buffer_.GetLengthSamples() > 0);
 }
 
 void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                               const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
-    const bool splices = std::exchange(splicesInput_, false);
+    const uint32_t flags = input.time.eFFlags;
+    const bool splices = std::exchange(splicesInput_, false), goesOnLive = GoesOnLive(flags);
+    wasLive_ = flags & eZFF_Live;
     if (wanted.nChannels < 0 || !HasSound(input)) {
-        if (StartsStretch(input.time.eFFlags) && !splices) buffer_.Reset(false);    // what is left is another item's
+        if (StartsStretch(flags) && !splices) buffer_.Reset(false);    // what is left is another item's
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
             SetFormat(wanted);
         else
@@ -115,8 +118,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     }
     SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
-    const uint32_t flags = input.time.eFFlags;
-    const bool begins = LeavesTimeline(flags) && (splices || !(flags & eZFF_Live));
+    const bool begins = LeavesTimeline(flags) && (splices || !goesOnLive);
     if (begins) {
         if (!splices)
             buffer_.EndStream();

@@ -55,6 +55,8 @@ public:
     int64_t MadeUp();
 
 private:
+    // The sound of a live source goes on over its own Breaks, but not from a film's.
+    bool GoesOnLive(uint32_t flags) const REQUIRES(lock_) { return (flags & eZFF_Live) && wasLive_; }
     void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                   const Statistics& statistics) REQUIRES(lock_);
     void Align(int64_t start) REQUIRES(lock_);
@@ -82,6 +84,7 @@ private:
     int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
     bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is
+    bool wasLive_ GUARDED_BY(lock_) = false;           // the last input
     bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp

@@ -403,16 +403,26 @@ TEST_F(ConvertSound, AStretchBeginsWithAllItsSound) {
 }
 
 // A jump comes while the first frame of the stretch before still waits for its second half.
-TEST_F(ConvertSound, AFrameThatWaitsKeepsItsSoundWhenAnotherStretchBegins) {
-    player->Want(Video(25));
-    Source left(Video(50)), next(Video(50));
-    for (int i = 0; i < 10; ++i) next.Next();
-    player->Put(left.Next().Get());
-    player->Put(next.Next(eZFF_Break).Get());
-    player->Put(next.Next().Get());
-    const auto sent = player->WaitFor(2);
-    EXPECT_LE(std::ranges::max(sent[0].Sound()), Source::ValueAt(960));
-    EXPECT_EQ(sent[1].Sound().at(0), Source::ValueAt(9600));
+TEST(ConvertStretch, AFrameThatWaitsKeepsItsSoundWhenAnotherOneBegins) {
+    struct Case {
+        int mode;
+        uint32_t next;
+    };
+    for (const auto& [mode, flags] : {Case{1, 0}, Case{0, 0}, Case{0, eZFF_Live}}) {
+        SCOPED_TRACE(testing::Message() << mode << ' ' << flags);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", mode);
+        player->Want(Video(25));
+        Source left(Video(50)), next(Video(50));
+        for (int i = 0; i < 10; ++i) next.Next();
+        player->Put(left.Next().Get());
+        player->Put(next.Next(flags | eZFF_Break).Get());
+        player->Put(next.Next(flags).Get());
+        const auto sent = player->WaitFor(2);
+        EXPECT_EQ(sent[0].Sound().at(0), Source::ValueAt(0));
+        EXPECT_LE(std::ranges::max(sent[0].Sound()), Source::ValueAt(960));
+        EXPECT_EQ(sent[1].Sound().at(0), Source::ValueAt(9600));
+    }
 }
 
 // Some sound always waits, whose samples may be of the width that was wanted before.
