@@ -84,17 +84,19 @@ void SegmentInput::ReadPlaylist(const std::string& text, AVIOContext& bytes) {
     hasEnded_ |= text.find("\n#EXT-X-ENDLIST") != text.npos;
     constexpr std::string_view kNumber = "\n#EXT-X-MEDIA-SEQUENCE:";
     const size_t number = text.find(kNumber);
-    uint8_t* address = nullptr;    // several playlists may come through one connection
-    if (number == text.npos || av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &address) < 0) return;
+    if (number == text.npos) return;
     const int64_t first = std::atoll(text.c_str() + number + kNumber.size());
     int64_t end = first;
     for (size_t at = 0; (at = text.find("\n#EXTINF:", at)) != text.npos; ++at) ++end;
-    if (firstNumbers_.size() > kMostPlaylists) firstNumbers_.clear();
-    const auto [before, isNew] = firstNumbers_.try_emplace(reinterpret_cast<const char*>(address), first);
+    uint8_t* address = nullptr;    // several playlists may come through one connection
+    if (end == first || av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &address) < 0) return;
+    // One that is only a little older comes from a slow cache.
+    const int64_t behind = std::max(first, end / 2);
+    if (behind_.size() > kMostPlaylists) behind_.clear();
+    const auto before = behind_.try_emplace(reinterpret_cast<const char*>(address), behind).first;
     av_free(address);
-    // A cache may give one that is a little older: it still names a segment of the last one.
-    hasBegunAnew_ |= first < before->second && end <= before->second;
-    before->second = first;
+    hasBegunAnew_ |= end <= before->second;
+    before->second = behind;
 }
 
 }    // namespace nolvaret

@@ -43,7 +43,7 @@ private:
     int (*const close_)(AVFormatContext*, AVIOContext*);
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext*, Connection> connections_;
-    std::map<std::string, int64_t> firstNumbers_;    // of the segments in each playlist, by its address
+    std::map<std::string, int64_t> behind_;    // a number that each playlist has left behind, by its address
     bool hasEnded_ = false, hasBegunAnew_ = false;
 };
 

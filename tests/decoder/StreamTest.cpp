@@ -1116,22 +1116,24 @@ TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
                                name);
     };
     const std::string before = cut("before", 0), after = cut("after", 1000);
-    int asked = 0;
-    Server server("", true, [&](const std::string& request) {
-        if (request.find(".m3u8") == request.npos)
-            return Found(ReadWholeFile((request[5] == 'a' ? after : before) + request[6]));
-        const bool isAnew = ++asked > 2;
-        std::string list =
-            "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::string(isAnew ? "0" : "70");
-        for (int i = 0; i < std::min(isAnew ? asked - 2 : 4 + asked, 6); ++i)
-            list += "\n#EXTINF:1,\n" + std::string(isAnew ? "a" : "b") + std::to_string(i) + ".ts";
-        return Found(list + (asked > 7 ? "\n#EXT-X-ENDLIST\n" : "\n"));
-    });
-    Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
-    ASSERT_EQ(player.opened, S_OK);
-    const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_EQ(frames.size(), 300);
-    for (int i = 0; i < 300; ++i) EXPECT_EQ(frames[i].number, i < 150 ? i : 850 + i);
+    for (const std::string first : {"70", "0"}) {
+        SCOPED_TRACE(first);
+        int asked = 0;
+        Server server("", true, [&](const std::string& request) {
+            if (request.find(".m3u8") == request.npos)
+                return Found(ReadWholeFile((request[5] == 'a' ? after : before) + request[6]));
+            const bool isAnew = ++asked > 2;
+            std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + (isAnew ? "0" : first);
+            for (int i = 0; i < std::min(isAnew ? asked - 2 : 4 + asked, 6); ++i)
+                list += "\n#EXTINF:1,\n" + std::string(isAnew ? "a" : "b") + std::to_string(i) + ".ts";
+            return Found(list + (asked > 7 ? "\n#EXT-X-ENDLIST\n" : "\n"));
+        });
+        Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0");
+        ASSERT_EQ(player.opened, S_OK);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 300);
+        for (int i = 0; i < 300; ++i) EXPECT_EQ(frames[i].number, i < 150 ? i : 850 + i);
+    }
 }
 
 // An advert comes from another encoder. The stream may be opened just before, or while its list names both.
