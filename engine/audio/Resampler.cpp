@@ -46,6 +46,12 @@ size_t Resampler::OutputRoom(size_t samples) const {
 
 size_t Resampler::Delay() const { return !work_.empty() ? (kAhead * to_ + from_ - 1) / from_ : 0; }
 
+double Resampler::Waiting() const {
+    if (work_.empty() || !filter_) return 0;
+    const double input = static_cast<double>(held_) - static_cast<double>(position_.start + kBehind);
+    return (input * to_ - position_.phase) / from_;
+}
+
 size_t Resampler::Process(const void* const* input, size_t samples, void* const* output, size_t channels) {
     if (channels == 0) return 0;
     if (filter_) {

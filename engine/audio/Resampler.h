@@ -29,6 +29,7 @@ public:
 
     // By so many output samples the output is behind the input; 0 before a stream and behind it.
     size_t Delay() const;
+    double Waiting() const;    // the same exactly, as of now
 
     // The end of the stream: what was still held back. The next Process starts a new one.
     size_t Drain(void* const* output, size_t channels);

@@ -38,6 +38,7 @@ public:
     void EndStream();
     void DropStream() { resampler_.Reset(); }                        // the same without that sound
     int32_t Delay() const { return int32_t(resampler_.Delay()); }    // samples that it holds back while the stream runs
+    double Waiting() const { return resampler_.Waiting(); }          // the same exactly, as of now
     // The planes must have the buffer's width already (E_NOTIMPL).
     HRESULT PutPlanar(const Z_AUD_PROPS* source, const void* const* planes, size_t bytesPerPlane, bool adopt,
                       bool mixDown);

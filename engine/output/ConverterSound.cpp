@@ -136,7 +136,8 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
-    DropSound(buffer_, held, held + heard);
+    DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(heard / speed)));
+    speed_ = speed;
     end_ = end;
     const bool hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec);
     // At a live Break the output frames are counted anew, while the sound goes on.
@@ -213,7 +214,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
     const auto lengthen = isLast_ ? ExtendSound : StretchSound;
     const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
-    madeUp_ = isLast_ && isShort && !isRounding ? buffer_.GetDuration(share.missing) : 0;
+    madeUp_ = isLast_ && isShort && !isRounding ? std::llround(buffer_.GetDuration(share.missing) * speed_) : 0;
     if (isShort && !isRounding && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
         share.samples += std::exchange(share.missing, 0);
     props->audProps = buffer_.Format();
@@ -224,7 +225,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     // More is left as long as other frames still show the last picture.
     if (const int32_t left = buffer_.GetLengthSamples();
         isLast_ && left > 0 && buffer_.GetDuration(left) <= duration / 2)
-        madeUp_ = -buffer_.GetDuration(left);
+        madeUp_ = -FindUnheard(left);
     filler_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
     if (isShort && block) {
@@ -237,6 +238,15 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
         IncrementNodeAttribute(statistics, "audio.not_enougth");
     WriteLengthStatistic(statistics);
     return S_OK;
+}
+
+// With so many samples left. What a change of the film's own sample rate holds back doesn't count: the mix makes the
+// same change, and holds back as much.
+int64_t ConverterSound::FindUnheard(int32_t left) const {
+    const Z_AUD_PROPS& own = buffer_.Format();
+    const bool changesOnlySpeed = frame_times::AtSpeed(own, speed_).nSamplesPerSec == sourceRate_;
+    const double samples = left + (changesOnlySpeed ? buffer_.Waiting() : 0);
+    return std::llround(samples * speed_ * kSecond / own.nSamplesPerSec);
 }
 
 // The last frame before a pause or a transition ends with the sound of the first one in it.

@@ -51,7 +51,7 @@ public:
     // The last frame with sound hasn't gone out.
     void PutBack();
     // The last frame was longer than the item that ended there: for so long, in 100 ns, its sound is made up. Negative:
-    // it was shorter, and so much of the item's sound is still to be heard.
+    // it was shorter, and so much of the item's sound is still to be heard. In the item's time, whatever its speed.
     int64_t MadeUp();
 
 private:
@@ -63,6 +63,7 @@ private:
     HRESULT TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                       const Statistics& statistics) REQUIRES(lock_);
     int32_t FindLead(const Z_AUD_PROPS& source, double inputRate, double outputRate) const REQUIRES(lock_);
+    int64_t FindUnheard(int32_t left) const REQUIRES(lock_);
     void SetFormat(const Z_AUD_PROPS& wanted) REQUIRES(lock_);
     void LimitDelay(const Z_AV_PROPS& input, const Z_AV_PROPS& output, double speed, const Statistics& statistics)
         REQUIRES(lock_);
@@ -82,6 +83,7 @@ private:
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
+    double speed_ GUARDED_BY(lock_) = 1;               // of the last input
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
     bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is
     bool wasLive_ GUARDED_BY(lock_) = false;           // the last input

@@ -477,7 +477,7 @@ std::string Sounding(const Rates& film, const std::string& sample) {
 
 std::string Tone(int hertz) { return "0.4*sin(2*PI*t*" + std::to_string(hertz) + ")"; }
 
-int LargestStepOf(int hertz, int sampleRate) {    // of that tone
+int LargestStepOf(double hertz, int sampleRate) {    // of that tone
     return int(0.8 * 32768 * std::sin(std::numbers::pi * hertz / sampleRate));
 }
 
@@ -487,6 +487,7 @@ TEST(Transition, AToneFadesWithoutAClick) {
         Rates from, to, list;
         const char* range = "out=0.4";
         int tone = 1000;
+        double speed = 1;
     } cases[] = {{k48, k44, k48},
                  {k44, k44, k48},
                  {k44, k48, k48},
@@ -496,19 +497,40 @@ TEST(Transition, AToneFadesWithoutAClick) {
                  {k44, k48, kNtsc, "out=0.52"},
                  {kNtsc, k48, k48, "out=0.467"},
                  {k8, k48, k48, "out=0.4", 3000},
-                 {k48, k8, k48, "out=0.4", 6000}};    // higher than the new film's sound can be
+                 {k48, k8, k48, "out=0.4", 6000},    // higher than the new film's sound can be
+                 {k48, k48, k48, "out=0.56", 1000, 1.04},
+                 {k48, k44, k48, "out=0.4", 1000, 0.5},
+                 {k44, k48, k48, "out=0.44", 1000, 1.5}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << &c - cases);
         MixingList list;
         list.SetOutput({.rate = double(c.list.rate) / c.list.divisor, .sampleRate = c.list.sampleRate});
         list.Add(Sounding(c.from, Tone(c.tone)), c.range);
         list.AddFading(Sounding(c.to, "0"));
+        list.file->FileRateSet(c.speed);
         list.PlayToEnd();
         std::vector<Shown> frames = list.From(-2);
         ASSERT_GT(frames.size(), 30u);
         frames.erase(frames.begin(), frames.begin() + 2);
-        EXPECT_LE(LargestStep(frames), 1.1 * LargestStepOf(c.tone, c.list.sampleRate));
+        EXPECT_LE(LargestStep(frames), 1.1 * LargestStepOf(c.tone * c.speed, c.list.sampleRate));
         EXPECT_GT(std::ranges::max(list.From(-1)[0].sound), 12000);
+    }
+}
+
+// It is in the new film, whose sample rate the list changes by itself from there on.
+TEST(Transition, AToneGoesOnBehindTheFadeWithoutAClick) {
+    for (const double speed : {1.0, 1.04}) {
+        MixingList list;
+        list.SetOutput({.sampleRate = 44100});
+        list.Add(Sounding(k48, "0"), "out=0.4");
+        list.AddFading(Sounding(k48, Tone(1000)));
+        list.file->FileRateSet(speed);
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        ASSERT_GT(frames.size(), 30u);
+        EXPECT_LE(LargestStep({frames.begin(), frames.begin() + 30}), 1.1 * LargestStepOf(1000 * speed, 44100))
+            << speed;
+        EXPECT_GT(std::ranges::max(frames[29].sound), 12000) << speed;
     }
 }
 
