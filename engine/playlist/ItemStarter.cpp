@@ -176,7 +176,9 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
         return {};
     }
     if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when == When::Now || isKnown)))
-        hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result : Z_E_TIMEOUT;
+        hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result
+             : SilenceOf(item) == kEndOfTime                            ? Z_E_NO_ENTRY
+                                                                        : Z_E_TIMEOUT;
     if (when == When::Now && !isFree) hr = Z_E_BUSY;
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
     if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
@@ -481,8 +483,9 @@ bool ItemStarter::IsOpen(const Item& item) const {
     const bool isObject = item->PlaysOtherObject();
     eZState state = eZS_Closed;
     switch (item->Phase()) {
-        case ePP_Running:
-            return true;
+        case ePP_Running:    // another object may have ended since
+            return !isObject || SilenceOf(item) != kEndOfTime ||
+                   (list_.IsPlaying() && item == WithoutCommand(list_.items.Current()));
         case ePP_Stopped:
             return !isObject;    // it has left its sender
         case ePP_Ended:
@@ -699,6 +702,7 @@ void ItemStarter::OpenNextAgain() {
         const ePlayPhase phase = item->Phase();
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
         const bool wasTried = opening.WasTried() || opening.EndedInVain();    // also if it has been passed over since
+        if (phase == ePP_Running && item->PlaysOtherObject()) continue;    // its reader looks for another sender itself
         if ((wasThere || wasTried) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
     }
 }

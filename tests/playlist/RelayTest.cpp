@@ -306,6 +306,45 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
     }
 }
 
+// It was connected before, and the film behind it has no part in its halts.
+TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
+    TestList cam;
+    cam.Set("rate_control", "3");
+    cam.Add(LongFilm());
+    ASSERT_EQ(cam.Start(), S_OK);
+    struct Case {
+        const char16_t* halt;
+        const char* params;
+        OnePass list{};
+        ComPtr<IZItem> relay{};
+    } cases[] = {{u"pause_in", ""},
+                 {u"pause_in", "rate_control=1"},
+                 {u"stop_in", ""},
+                 {u"stop_out", ""},
+                 {u"stop_out", "rate_control=1"}};
+    for (Case& each : cases) {
+        each.list.Set("rate_control", "1");
+        each.list.Add(LongFilm(), Pictures(0, 74));
+        each.relay = each.list.Add("nr" + AddressOf(cam), each.params);
+        each.relay.As<IZProps>()->PropsSet(each.halt, u"0.4");
+        each.list.Add(LongFilm(), Pictures(200, 204));
+        ASSERT_EQ(each.list.Start(), S_OK);
+    }
+    for (Case& each : cases) {
+        eZState state = eZS_Closed;
+        while (state < eZS_Running) each.relay.As<IZFile>()->FileStateGet(&state, nullptr);
+    }
+    cam.Close();
+    for (Case& each : cases) {
+        SCOPED_TRACE(testing::Message() << ToUtf8(each.halt) << " " << each.params);
+        each.list.record.WaitForEvent("EOL");
+        EXPECT_EQ(each.list.Runs(), "0-74 200-204");
+        EXPECT_EQ(each.list.Count("openfailed 0x80070002"), 1);
+        for (const std::string& event : each.list.record.Events())
+            EXPECT_FALSE(event.starts_with("pause") || event.starts_with("stop")) << event;
+    }
+}
+
 // What the fade takes from the other list isn't of the item's time.
 TEST(PlaylistRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
