@@ -245,8 +245,10 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
-// The thread of the present reader isn't among those that a close of another reader waits for.
+// The thread of the present reader isn't among those that a close of another reader waits for. A flush has our turn,
+// and what its plug-in calls may wait for this thread.
 bool CCoZFile::MustNotWait() {
+    if (IsFlushHeldUp() && !HasTurnHere()) return true;
     if (draining_ > 0) return IsInside();
     if (closingReaders_ == 0 || !IsInside()) return false;
     const ComPtr<IZPacker_I> present = readers_.Current();

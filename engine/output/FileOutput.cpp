@@ -1,6 +1,7 @@
 #include "output/FileOutput.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 
 #include "formats/AudioProps.h"
@@ -119,7 +120,32 @@ HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, 
     });
 }
 
+class FileOutput::Flushing {
+public:
+    explicit Flushing(std::atomic<int64_t>& since) : since_(since) {
+        int64_t none = 0;
+        isFirst_ = since_.compare_exchange_strong(none, Now());
+    }
+    ~Flushing() {
+        if (isFirst_) since_ = 0;
+    }
+    Flushing(const Flushing&) = delete;
+    Flushing& operator=(const Flushing&) = delete;
+
+    static int64_t Now() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1); }
+
+private:
+    std::atomic<int64_t>& since_;
+    bool isFirst_;
+};
+
+bool FileOutput::IsFlushHeldUp() const {
+    const int64_t since = flushesSince_;
+    return since && Flushing::Now() - since > std::chrono::nanoseconds(std::chrono::seconds(1)).count();
+}
+
 HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
+    const Flushing flushing(flushesSince_);
     return ComCall([&] {
         if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
         if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);

@@ -84,7 +84,11 @@ protected:
     // Has the file opened once more, in the other slot; `anew` also when its reader has this file. False: not now.
     virtual bool PrepareNext(bool anew) = 0;
 
+    // The client's plug-in that a flush calls has kept that for more than a second.
+    bool IsFlushHeldUp() const;
+
 private:
+    class Flushing;
     struct Options;
     struct Step;
     Options& GetOptions();
@@ -115,6 +119,7 @@ private:
     LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
+    std::atomic<int64_t> flushesSince_{0};    // steady clock, ns; 0: it doesn't
 };
 
 }    // namespace nolvaret

@@ -189,28 +189,37 @@ TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayHang) {
     gate->Open();
 }
 
-TEST(PlaylistSteps, APluginThatIsFlushedMayMoveTheList) {
-    struct Mover final : Plugin {
-        Mover() : Plugin(Frames) {}
+TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
+    struct Caller final : Plugin {
+        Caller() : Plugin(Frames) {}
         HRESULT OnMediaFlush(int64_t /*userData*/, IUnknown* /*sender*/, uint32_t /*flags*/) override {
-            if (isArmed.exchange(false)) list->PlaylistPosSet(1, 0, 0);
+            if (isArmed.exchange(false)) call();
             return S_OK;
         }
         std::atomic<bool> isArmed{false};
-        IZPlaylist* list = nullptr;
+        std::function<void()> call;
     };
-    OnePass list;
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
-    list.Add(LongFilm(), Pictures(60, 69));
-    const auto mover = MakeObject<Mover>();
-    mover->list = list.playlist.Get();
-    list.playlist.As<IZPlugins>()->PluginsAdd(mover.Get());
-    AtPicture(list, 9, [&] {
-        mover->isArmed = true;
-        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 149))), S_OK);
-        EXPECT_FALSE(mover->isArmed);
-    });
-    EXPECT_THAT(list.Play(), testing::EndsWith("60-69"));
+    for (bool hasOtherHand : {false, true}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
+        list.Add(LongFilm(), Pictures(60, 69));
+        const auto caller = MakeObject<Caller>();
+        const auto move = [&] { list.playlist->PlaylistPosSet(1, 0, 0); };
+        std::future<void> otherHand;
+        caller->call = [&] {
+            if (!hasOtherHand) return move();
+            otherHand = std::async(std::launch::async, move);
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));    // it waits for the film by then
+            list.Add(LongFilm(), Pictures(80, 84));
+        };
+        list.playlist.As<IZPlugins>()->PluginsAdd(caller.Get());
+        AtPicture(list, 9, [&] {
+            caller->isArmed = true;
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
+            EXPECT_FALSE(caller->isArmed);
+        });
+        EXPECT_THAT(list.Play(), testing::EndsWith(hasOtherHand ? "60-69 80-84" : "60-69"));
+    }
 }
 
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
