@@ -147,8 +147,9 @@ private:
 
     RebaseState liveTimeline_;
     ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
-    bool wasConverted_ = false;    // the last frame was converted
-    double rate_ = 1;              // at which it played
+    bool wasConverted_ = false;               // the last frame was converted
+    double rate_ = 1;                         // at which it played
+    const IUnknown* lastSender_ = nullptr;    // only to compare
     bool hasOddLengths_ = false;
     bool breakNext_ = false;      // the next output is a Break frame
     bool skippedNext_ = false;    // the input before the next one was skipped
@@ -209,6 +210,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 
+    if (std::exchange(lastSender_, sender) != sender) feeder->sound.BeginNext();
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
         feeder->sound.SpliceNext(begins.value == kBringsRest);
     if (const SideData heard = SideDataGet(frame, kHeardSound); heard && heard.value > 0) {

@@ -56,6 +56,11 @@ void ConverterSound::SkipNext(int32_t heard) {
     heard_ = heard;
 }
 
+void ConverterSound::BeginNext() {
+    Hold hold(lock_);
+    wasLive_ = false;
+}
+
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
     Hold hold(lock_);
     return feeder_.Next(format, duration);

@@ -22,6 +22,8 @@ public:
     void SpliceNext(bool bringsRest);
     // The next frame's sound begins with some that was heard before: so many samples of the output, see kHeardSound.
     void SkipNext(int32_t heard);
+    // The next frame is another source's. Without that a live Break passes for one inside the stream.
+    void BeginNext();
 
     // ---- Pictures are converted ----
 
@@ -55,7 +57,7 @@ public:
     int64_t MadeUp();
 
 private:
-    // The sound of a live source goes on over its own Breaks, but not from a film's.
+    // The sound of a live source goes on over its own Breaks.
     bool GoesOnLive(uint32_t flags) const REQUIRES(lock_) { return (flags & eZFF_Live) && wasLive_; }
     void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                   const Statistics& statistics) REQUIRES(lock_);
@@ -86,7 +88,7 @@ private:
     double speed_ GUARDED_BY(lock_) = 1;               // of the last input
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
     bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is
-    bool wasLive_ GUARDED_BY(lock_) = false;           // the last input
+    bool wasLive_ GUARDED_BY(lock_) = false;           // the last input, from the same source
     bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp

@@ -406,18 +406,20 @@ TEST_F(ConvertSound, AStretchBeginsWithAllItsSound) {
 TEST(ConvertStretch, AFrameThatWaitsKeepsItsSoundWhenAnotherOneBegins) {
     struct Case {
         int mode;
-        uint32_t next;
+        uint32_t before, flags;
     };
-    for (const auto& [mode, flags] : {Case{1, 0}, Case{0, 0}, Case{0, eZFF_Live}}) {
-        SCOPED_TRACE(testing::Message() << mode << ' ' << flags);
+    const auto sender = MakeObject<Player>();
+    for (const auto& [mode, before, flags] :
+         {Case{1, 0, 0}, Case{0, 0, 0}, Case{0, 0, eZFF_Live}, Case{0, eZFF_Live, eZFF_Live}}) {
+        SCOPED_TRACE(testing::Message() << mode << ' ' << before << ' ' << flags);
         auto player = MakeObject<Player>();
         player->tree.Set("active_frc", mode);
         player->Want(Video(25));
         Source left(Video(50)), next(Video(50));
         for (int i = 0; i < 10; ++i) next.Next();
-        player->Put(left.Next().Get());
-        player->Put(next.Next(flags | eZFF_Break).Get());
-        player->Put(next.Next(flags).Get());
+        player->Put(left.Next(before).Get());
+        for (uint32_t begins : {1u * eZFF_Break, 0u})
+            player->converter.ConvertAndOutputFrame(u"next", sender->Identity(), next.Next(flags | begins).Get());
         const auto sent = player->WaitFor(2);
         EXPECT_EQ(sent[0].Sound().at(0), Source::ValueAt(0));
         EXPECT_LE(std::ranges::max(sent[0].Sound()), Source::ValueAt(960));
