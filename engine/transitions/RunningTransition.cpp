@@ -39,6 +39,15 @@ ComPtr<IZFFrame_I> StillOf(IZFFrame_I* frame) {
     return still;
 }
 
+// What an item without pictures leaves behind.
+ComPtr<IZFFrame_I> BlackPicture(const Z_VID_PROPS& video) {
+    ComPtr<IZFFrame_I> black;
+    Z_AV_PROPS props{};
+    props.vidProps = video;
+    if (IsVideoPropsDefined(&video)) FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, black.Put());
+    return black;
+}
+
 void CopySound(IZFFrame_I* from, IZFFrame_I* to) {
     FrameContent sound;
     if (FAILED(sound.Read(from))) return;
@@ -230,6 +239,8 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     } else if (before) {
         CopySound(before.Get(), frame->Get());
     } else {
+        if (outgoing_.isFrozen && !outgoing_.frame)
+            outgoing_.frame = StillOf(BlackPicture(output.props.vidProps).Get());
         ChooseFields(FormatWith(outgoing_.frame.Get()));
         sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
         outgoingVolume_ = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);

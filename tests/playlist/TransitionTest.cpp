@@ -631,6 +631,22 @@ TEST(Transition, ASideMayLackSoundOrPicture) {
     }
 }
 
+TEST(Transition, TheNewFilmComesOutOfBlackBehindSoundThatHasEnded) {
+    const std::string radio = MakeClip(
+        {.name = "radio.wav", .frames = 0, .soundSeconds = 0.8, .channels = 1, .sound = "-af aeval=0 -c:a pcm_s16le"});
+    for (const char* range : {"", "out=0.4"}) {
+        MixingList list;
+        list.SetOutput({});
+        list.Add(radio, range);
+        list.AddFading(Grey(200, 0, 50));
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        ASSERT_GT(frames.size(), 30u) << range;
+        EXPECT_NEAR(frames[10].edge, 108, 10) << range;
+        EXPECT_EQ(frames[30].edge, 200) << range;
+    }
+}
+
 // The transition would take minutes, and its first picture is the old one.
 TEST(Transition, AJumpShowsItsPictureAtOnceWhileTheListStandsStill) {
     MixingList list;
