@@ -44,6 +44,9 @@ DeliveryLock::ClientsTurn::~ClientsTurn() {
 void DeliveryLock::ClientsTurn::TakeBack(Guard* guard) const {
     if (guard == End()) return;
     TakeBack(guard->outer_);
+    if (guard->lock_.Keep()) return;
+    // Who has it now may wait for those inside it.
+    for (Guard* inner = first_; inner != guard; inner = inner->outer_) inner->lock_.Leave();
     guard->lock_.TakeBack();
 }
 
@@ -73,7 +76,7 @@ bool DeliveryLock::Take(bool comesBack) {
 
 void DeliveryLock::Leave() {
     Hold hold(state_);
-    holder_ = {};
+    if (holder_ == std::this_thread::get_id()) holder_ = {};
 }
 
 void DeliveryLock::Lend() {
@@ -81,10 +84,16 @@ void DeliveryLock::Lend() {
     if (holder_ == std::this_thread::get_id()) lentSince_ = Clock::now();
 }
 
+bool DeliveryLock::Keep() {
+    Hold hold(state_);
+    if (holder_ != std::this_thread::get_id()) return false;
+    lentSince_.reset();
+    return true;
+}
+
 void DeliveryLock::TakeBack() {
     {
         Hold hold(state_);
-        if (holder_ == std::this_thread::get_id()) return lentSince_.reset();
         ++returning_;
     }
     TryUntil([this] { return Take(true); }, [] { return false; });

@@ -69,6 +69,7 @@ private:
     bool Take(bool comesBack);
     void Leave();
     void Lend();
+    bool Keep();    // behind Lend; false: another thread has taken it over
     void TakeBack();
 
     mutable Lock state_;    // a leaf, held for a moment

@@ -169,6 +169,23 @@ TEST(PlaylistLife, PlaysAnewWhileAClientKeepsAFrameFromBeforeItsClose) {
     }
 }
 
+TEST(PlaylistLife, GoesOnOnceAClientGivesBackAFrameOfAnItemThatPlaysAnewMeanwhile) {
+    const auto gate = std::make_shared<Gate>();
+    TestList list;
+    list.Set("loop", "true");
+    for (const char* colour : {"red", "green", "blue"}) list.Add(colour);
+    list.Watch([gate, frames = 0](IZFrame*) mutable {
+        if (++frames == 5) gate->Pass();
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    gate->WaitInside();
+    list.playlist->PlaylistPosSet(1, 0, 0);
+    list.playlist->PlaylistPosSet(0, 0, 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));    // its new thread has the item's locks by then
+    gate->Open();
+    list.record.WaitForFrames(list.record.Frames().size() + 20);
+}
+
 TEST(PlaylistLife, RoundsLeaveNoThreads) {
     int threads = 0;
     for (int round = 0; round < 300; ++round) {
