@@ -273,7 +273,7 @@ CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool
 
 void CCoZFile::DeferEnding(Ending what) {
     deferredEnding_ |= what;
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "DeferEnding"); });
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "DeferEnding", [] { return false; }); });
 }
 
 void CCoZFile::RunDeferredEnding() {
