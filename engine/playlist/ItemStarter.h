@@ -95,6 +95,8 @@ public:
     // free. `playTime`: 100 ns; below 0: where it is. `inTurn`: its time has come instead. E_ABORT: another client
     // wants something else by now.
     HRESULT OpenTarget(const ItemList::Item& item, int64_t playTime, bool inTurn = false);
+    // The same for a request that has its number already, outside a step.
+    HRESULT OpenTarget(uint64_t request, ItemList::Item item, int64_t playTime, bool inTurn);
     void OpenForEdit(const ItemList::Item& item);    // the same for what an edit leads to, which ends no other wait
     // A document need not tell how long its films are. Opens the first such item from this index on that begins before
     // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
@@ -185,7 +187,6 @@ private:
     bool WaitsOffAir(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;
     bool CanPlayFrom(const ItemList::Item& first) const;    // that one, or what follows it
-    HRESULT OpenTarget(uint64_t request, ItemList::Item item, int64_t playTime, bool inTurn);
     // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);

@@ -84,12 +84,14 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
 
 // While that entry opens a client may remove it: then another one lies there.
 HRESULT ListPosition::OpenPlace(const std::function<ItemTime()>& find) {
+    if (list_.locks.IsInStep()) return S_OK;
     for (;;) {
+        const uint64_t request = list_.starter.EndWaits();
         ItemTime target{};
         if (ListHold hold(list_.locks, LockMode::Read, "OpenPlace"); hold) target = find();
-        const HRESULT hr = list_.starter.OpenTarget(target.item, target.time);
+        const HRESULT hr = list_.starter.OpenTarget(request, target.item, target.time, false);
         const bool hasLeft = target.item && target.item->Times().index < 0;
-        if (hr != E_ABORT || !hasLeft) return hr;
+        if (hr != E_ABORT || !hasLeft || !list_.starter.IsLatest(request)) return hr;
     }
 }
 
