@@ -228,7 +228,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     if (description) input->pb = nullptr;
     opened->reset(input);
-    if (!file_ || better) return S_OK;
+    if (!file_ || !file_->Context() || better) return S_OK;
     Better found;
     if (IsFilmList(*input) && input->duration <= 0) {
         const int64_t end = deadline_;
@@ -333,7 +333,8 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     // It has ended meanwhile, and its playlist may go back to the beginning.
-    if (goesOn && info->canSeek && readingMain_ >= 0 && readingMain_ < std::ssize(before))
+    if (goesOn && info->canSeek && readingMain_ >= 0 &&
+        readingMain_ < std::min(std::ssize(before), std::ssize(info->streams)))
         av_seek_frame(input.get(), info->streams[readingMain_].index, before[readingMain_].read, AVSEEK_FLAG_BACKWARD);
     lateStreams_.Open(*input);
     input_ = std::move(input);
@@ -575,7 +576,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = true;
             return error;
         }
-        if (error < 0 && LacksPlaylist()) {
+        if (error < 0 && error != AVERROR(EAGAIN) && LacksPlaylist()) {    // that one is damage
             if (buffered_ > 0 && NowMs() < end && !segments_->HasBegunAnew()) {
                 RestBeforeAsking();
                 continue;

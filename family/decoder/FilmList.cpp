@@ -68,7 +68,9 @@ std::string AddDurations(const std::string& list, const std::string& path, const
     } film;
     std::string complete;
     const auto endFilm = [&] {
-        if (film.name.empty() || film.tellsDuration || (film.in != kNoTime && film.out != kNoTime)) return;
+        if (film.name.empty() || film.name.starts_with("file:") || film.tellsDuration ||
+            (film.in != kNoTime && film.out != kNoTime))
+            return;
         const auto times = ReadTimes(std::filesystem::path(path).parent_path() / film.name, cancelled);
         if (!times) return;
         const int64_t from = film.in == kNoTime ? times->start : film.in;
