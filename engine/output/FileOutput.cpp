@@ -147,8 +147,8 @@ bool FileOutput::IsFlushHeldUp() const {
 HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     const Flushing flushing(flushesSince_);
     return ComCall([&] {
-        if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
         if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
+        if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;
         delay_.Flush(source, flags);
         return GetOptions().noBreaks.Get() ? S_FALSE : OnReceiverFlush(channel, source, flags);
     });

@@ -154,7 +154,7 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     std::vector<Item> coming = FindBreaksOfItsTime(item);
     coming.insert(coming.begin(), {item, first});
     for (const Item& needed : coming) {
-        if (!needed) continue;
+        if (!needed || needed->IsCommand()) continue;
         preparations->push_back(std::make_shared<Preparation>(list_, needed));
         list_.Later({}, [preparation = preparations->back()] { preparation->Open(); });
     }
