@@ -1036,6 +1036,10 @@ std::string CutIntoSegments(const std::string& film, const std::string& name) {
     return prefix;
 }
 
+std::string Found(const std::string& body) {
+    return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
 TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::string film =
@@ -1052,8 +1056,7 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
             for (int i = 0; i < std::min<int>(segments, 6); ++i) body += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
             if (segments > 6) body += "#EXT-X-ENDLIST\n";
         }
-        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
-               body;
+        return Found(body);
     });
     const std::string url = server.Url("http") + "/live.m3u8";
     const std::string options = "read_url.max_wait=100 ::live_start_index=0 ::http_persistent=0";
@@ -1074,10 +1077,6 @@ TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::vector<Taken> frames = player.PlayToEnd();
     ASSERT_EQ(frames.size(), 150);
     for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
-}
-
-std::string Found(const std::string& body) {
-    return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
 // What is buffered plays meanwhile.
@@ -1162,8 +1161,7 @@ TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
                 for (int i = 0; i < std::min<int>(test.atOpening + passed, 12); ++i)
                     body += (i == 6 ? "#EXT-X-DISCONTINUITY\n" : "") + ("#EXTINF:1,\n" + std::to_string(i) + ".ts\n");
             }
-            return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) +
-                   "\r\n\r\n" + body;
+            return Found(body);
         });
         Player player(server.Url("http") + "/live.m3u8");
         ASSERT_EQ(player.opened, S_OK);
@@ -1232,8 +1230,7 @@ TEST(Stream, OnlyTheVariantThatPlaysIsFetched) {
             body = ReadWholeFile(prefixes[variant] + request[7]);
             ++fetched[variant];
         }
-        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
-               body;
+        return Found(body);
     });
     Player player(server.Url("http") + "/master.m3u8", "::live_start_index=0 ::http_persistent=0");
     ASSERT_EQ(player.opened, S_OK);

@@ -354,7 +354,9 @@ TEST(RunningList, BringsBackWhatAnotherClientClosesOrStops) {
                 std::thread([film] { film.As<IZObject>()->ObjectClose(); }).detach();
             else
                 std::thread([film] {
-                    film.As<IZObject>()->ObjectCommandExecute(u"stop", u"", nullptr, nullptr);
+                    ComPtr<IUnknown> inner;
+                    film->ItemInnerGet(inner.Put());
+                    inner.As<IZObject>()->ObjectCommandExecute(u"stop", u"", nullptr, nullptr);
                 }).detach();
         });
         const std::string runs = list.Play();
