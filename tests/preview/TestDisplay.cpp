@@ -7,10 +7,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "family/preview/XReply.h"
@@ -56,9 +58,12 @@ void TestDisplay::Hang() {
 
 void TestDisplay::Kill() {
     if (!server_) return;
-    kill(server_, SIGTERM);    // so that it removes its socket
     kill(server_, SIGCONT);
-    waitpid(std::exchange(server_, 0), nullptr, 0);
+    do {                           // it misses a signal that comes just before it begins to wait
+        kill(server_, SIGTERM);    // so that it removes its socket
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    } while (waitpid(server_, nullptr, WNOHANG) == 0);
+    server_ = 0;
 }
 
 xcb_window_t TestDisplay::MakeWindow(int width, int height) {
