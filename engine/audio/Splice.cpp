@@ -99,13 +99,7 @@ void CutSound(ZAudioBuffer2& buffer, int32_t from, int32_t to) {
 }
 
 void DelaySound(ZAudioBuffer2& buffer, int32_t samples) {
-    const int32_t length = buffer.GetLengthSamples();
-    if (samples <= 0) return;
-    buffer.Channels().SetLength(static_cast<size_t>(length + samples) * buffer.SampleBytes(), -1, false);
-    ForEachPlane(buffer, [=](auto* plane) {
-        std::copy_backward(plane, plane + length, plane + length + samples);
-        std::fill_n(plane, samples, 0);
-    });
+    if (samples > 0) buffer.Channels().Remove(-int64_t{samples} * static_cast<int64_t>(buffer.SampleBytes()));
 }
 
 bool StretchSound(ZAudioBuffer2& buffer, int32_t from, int32_t samples) {
