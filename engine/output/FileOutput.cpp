@@ -1,7 +1,6 @@
 #include "output/FileOutput.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
 #include "formats/AudioProps.h"
@@ -122,26 +121,26 @@ HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, 
 
 class FileOutput::Flushing {
 public:
-    explicit Flushing(std::atomic<int64_t>& since) : since_(since) {
-        int64_t none = 0;
-        isFirst_ = since_.compare_exchange_strong(none, Now());
+    using Clock = std::chrono::steady_clock;
+
+    explicit Flushing(std::atomic<Clock::time_point>& since) : since_(since) {
+        Clock::time_point none;
+        isFirst_ = since_.compare_exchange_strong(none, Clock::now());
     }
     ~Flushing() {
-        if (isFirst_) since_ = 0;
+        if (isFirst_) since_ = Clock::time_point();
     }
     Flushing(const Flushing&) = delete;
     Flushing& operator=(const Flushing&) = delete;
 
-    static int64_t Now() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1); }
-
 private:
-    std::atomic<int64_t>& since_;
+    std::atomic<Clock::time_point>& since_;
     bool isFirst_;
 };
 
 bool FileOutput::IsFlushHeldUp() const {
-    const int64_t since = flushesSince_;
-    return since && Flushing::Now() - since > std::chrono::nanoseconds(std::chrono::seconds(1)).count();
+    const Flushing::Clock::time_point since = flushesSince_;
+    return since != Flushing::Clock::time_point() && Flushing::Clock::now() - since > std::chrono::seconds(1);
 }
 
 HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {

@@ -1,5 +1,7 @@
 // The step that a file object does for each frame of its reader.
 #pragma once
+#include <chrono>
+
 #include "exchange/FrameTimeline.h"
 #include "exchange/ZRateTimer.h"
 #include "foundation/AutoObj.h"
@@ -119,7 +121,7 @@ private:
     LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
-    std::atomic<int64_t> flushesSince_{0};    // steady clock, ns; 0: it doesn't
+    std::atomic<std::chrono::steady_clock::time_point> flushesSince_{};    // no time: it doesn't
 };
 
 }    // namespace nolvaret
