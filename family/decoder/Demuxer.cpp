@@ -49,10 +49,11 @@ constexpr int64_t kLongestOverlap = 60 * kSecond;
 // Of other feeds: so much shows how fast they come.
 constexpr int64_t kSpanToJudge = 2 * kSecond;
 
-int64_t NowMs() {
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+int64_t ToMs(std::chrono::steady_clock::time_point time) {
+    return std::chrono::duration_cast<std::chrono::milliseconds>(time.time_since_epoch()).count();
 }
+
+int64_t NowMs() { return ToMs(std::chrono::steady_clock::now()); }
 
 bool IsUrl(std::string_view target) { return target.find("://") != target.npos; }
 
@@ -274,7 +275,8 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     calledAt_ = NowMs();
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input, firstSegment); FAILED(hr)) return hr;
-    const int64_t answeredAt = NowMs();
+    // Not when FFmpeg has found the format: a live Matroska stream has sent a second by then.
+    const int64_t answeredAt = segments_->AnsweredAt() ? ToMs(*segments_->AnsweredAt()) : NowMs();
     // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the

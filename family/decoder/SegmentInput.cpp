@@ -36,6 +36,7 @@ bool SegmentInput::HasBegunAnew() {
 int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const int error = input.open_(feed, place, url, flags, options);
+    if (error >= 0 && !input.answeredAt_) input.answeredAt_ = std::chrono::steady_clock::now();
     if (error < 0 || !feed->iformat || std::strcmp(feed->iformat->name, "hls") != 0) return error;
     AVIOContext& bytes = **place;
     Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos};

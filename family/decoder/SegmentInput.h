@@ -1,7 +1,9 @@
 // Reads the tables of an HLS stream along with FFmpeg, which opens its segments by itself.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 
 #include "family/decoder/FFmpeg.h"
@@ -16,6 +18,8 @@ public:
     SegmentInput(const SegmentInput&) = delete;
     SegmentInput& operator=(const SegmentInput&) = delete;
 
+    // On the steady clock, also of a stream without segments; nothing where FFmpeg makes its connection otherwise.
+    std::optional<std::chrono::steady_clock::time_point> AnsweredAt() const { return answeredAt_; }
     // Whether a stream has another codec than in the first segment, in all that FFmpeg has read.
     bool HasOtherCodec();
     // A playlist has said that nothing follows.
@@ -44,6 +48,7 @@ private:
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext*, Connection> connections_;
     std::map<std::string, int64_t> behind_;    // a number that each playlist has left behind, by its address
+    std::optional<std::chrono::steady_clock::time_point> answeredAt_;
     bool hasEnded_ = false, hasBegunAnew_ = false;
 };
 

@@ -88,6 +88,7 @@ public:
     void WaitForCaller() { called_.wait(); }
     std::string forLaterCallers;                              // if the second and all others get something else
     std::atomic<double> seconds{0};                           // that the content takes on its way
+    std::atomic<int> pieces{200};                             // in which it comes then
     std::function<void()> atHalf;                             // called in the middle of the content
     std::atomic<bool> hasHungUp{false};                       // on one of them
     void StopListening() { shutdown(socket_, SHUT_RDWR); }    // those who are connected stay so
@@ -100,9 +101,9 @@ private:
             if (++count_ == 1) called_.count_down();
             const std::string& sent = count_ > 1 && !forLaterCallers.empty() ? forLaterCallers : content_;
             const std::string content = answer_ ? answer_(Request(caller)) : sent;
-            const size_t most = seconds > 0 ? content.size() / 200 + 1 : (content.size() + 1) / 2;
+            const size_t most = seconds > 0 ? content.size() / pieces + 1 : (content.size() + 1) / 2;
             for (size_t at = 0; at < content.size();) {
-                std::this_thread::sleep_for(std::chrono::duration<double>(seconds / 200));
+                std::this_thread::sleep_for(std::chrono::duration<double>(seconds / pieces));
                 const ssize_t part =
                     send(caller, content.data() + at, std::min(most, content.size() - at), MSG_NOSIGNAL);
                 if (part <= 0) break;

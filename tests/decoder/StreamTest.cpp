@@ -20,6 +20,7 @@
 #include "family/decoder/LossFilter.h"
 #include "family/decoder/SenderPace.h"
 #include "family/decoder/Silence.h"
+#include "packer/ReaderHost.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/media/Clips.h"
@@ -174,6 +175,18 @@ TEST(Stream, IsLiveUnlessItIsSentFasterThanItPlays) {
         pace.HoldUp(now);
         EXPECT_EQ(pace.IsLive(ToRefTime(100)), c.isLive) << c.name;
     }
+}
+
+// Its packets come together, once a second. A film that is over could wait for its turn; a feed is called again.
+TEST(Stream, IsLiveThoughItHangsUpSoon) {
+    Server server(ReadWholeFile(MakeClip({.name = "short.ts", .frames = 50})));
+    server.pieces = 2;
+    server.seconds = 2;
+    Player player(server.Url());
+    ASSERT_EQ(player.opened, S_OK);
+    const auto reader = player.packer.As<IZHosted_I>();
+    while (reader->SignalGet_I() < StreamSignal::Whole) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(reader->SignalGet_I(), StreamSignal::HungUp);
 }
 
 // A beep begins each second.
