@@ -295,6 +295,7 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
         const HRESULT opened = GetState() < eZS_Stopped ? OpenPresent() : S_FALSE;
         Turn turn(*this, "ObjectStart");
         if (!turn || opened == Z_E_LOCK_GIVEN_UP) return Z_E_LOCK_GIVEN_UP;
+        LockGuard start(ObjectLock(), "ObjectStart");
         hr = SUCCEEDED(opened) ? ObjectStart_I(peer) : opened;
         if (FAILED(opened) && GetState() < eZS_Stopped)
             IZObjectImpl::SetState(opened == E_ABORT ? eZS_Closed : eZS_Error);

@@ -66,7 +66,6 @@ HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
 
 HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     return ComCall([&] {
-        LockGuard start(objectLock_, "ObjectStart");
         if (state_ >= eZS_Stopped) return S_FALSE;
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get()); });

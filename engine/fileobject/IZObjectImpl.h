@@ -52,12 +52,12 @@ protected:
     virtual PropertyTree& Tree() = 0;
     virtual IZProxyImpl2& Output() = 0;    // the part that puts out the object's frames
 
-    // What ObjectStart and ObjectClose of both classes have in common. Starts and closes come one at a time.
+    // What ObjectStart and ObjectClose of both classes have in common. The caller's lock lets them come one at a time.
     // S_FALSE: started already. After a failure the object is in the state of error, and is to be closed.
     HRESULT ObjectStart_I(IUnknown* peer);
     HRESULT ObjectClose_I();
 
-    // The class's own part of a start, with the object lock held for writing.
+    // The class's own part of a start. A list calls its listeners there, so it doesn't hold the object lock.
     virtual HRESULT ObjectStartBody(IUnknown* peer) = 0;
     // The class's own part of a close, without the object lock. It also follows a failed start, and another close.
     virtual void ObjectCloseBody() = 0;

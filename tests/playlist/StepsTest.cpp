@@ -189,6 +189,29 @@ TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayHang) {
     gate->Open();
 }
 
+// Or the lists around it, which ask it for its length, and their clients wait for each other.
+TEST(PlaylistSteps, AStartingListCanBeAsked) {
+    struct Asker final : Plugin {
+        Asker() : Plugin(Events) {}
+        HRESULT OnEvent(std::string_view, std::string_view event, std::string_view, IUnknown*) override {
+            if (event != "switch" || asked.valid()) return S_OK;
+            asked = std::async(std::launch::async, [this] { return list->PlaylistGetCount(nullptr, nullptr); });
+            isAnswered = asked.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
+            return S_OK;
+        }
+        IZPlaylist* list = nullptr;
+        std::future<HRESULT> asked;
+        bool isAnswered = false;
+    };
+    OnePass list;
+    list.Add("red");
+    const auto asker = MakeObject<Asker>();
+    asker->list = list.playlist.Get();
+    list.playlist.As<IZPlugins>()->PluginsAdd(asker.Get());
+    EXPECT_EQ(list.object->ObjectStart(), S_OK);
+    EXPECT_TRUE(asker->isAnswered);
+}
+
 TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
     struct Caller final : Plugin {
         Caller() : Plugin(Frames) {}
