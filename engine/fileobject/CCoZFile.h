@@ -91,6 +91,7 @@ public:
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
+    HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmResume_I(int32_t isCalledOff) override;
     void NewsEnd_I() override;

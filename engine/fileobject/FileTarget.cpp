@@ -806,6 +806,10 @@ HRESULT CCoZFile::FilmPosGet_I(double* position) {
     return own ? S_OK : S_FALSE;
 }
 
+HRESULT CCoZFile::FilmIsAwaited_I() {
+    return lastShownIn_ == stretch_ && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
+}
+
 void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
     ComCall([&] {
         if (Turn turn(*this, "FilmPrepare"); turn && IsPlaying() && programme_.Own())

@@ -14,6 +14,8 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
     // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
     virtual HRESULT FilmPosGet_I(double* position) = 0;
+    // S_OK: what interrupted the film is over, and the film isn't open yet. Any thread may ask; it never waits.
+    virtual HRESULT FilmIsAwaited_I() = 0;
     // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it
     // isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;

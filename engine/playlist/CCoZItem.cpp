@@ -306,6 +306,11 @@ bool CCoZItem::IsInterrupted() const {
     return film && film->FilmPosGet_I(nullptr) == S_OK;
 }
 
+bool CCoZItem::AwaitsFilm() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmIsAwaited_I() == S_OK;
+}
+
 std::optional<double> CCoZItem::InterruptedAt() {
     double position = 0;
     const auto film = IsPlaylistItem() ? nullptr : inner_.Get().As<IZOwnFilm_I>();

@@ -116,6 +116,7 @@ public:
     // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
     // stay the film's; to a client IZFile speaks of what plays.
     bool IsInterrupted() const;
+    bool AwaitsFilm() const;                           // which was interrupted until now, and isn't open yet
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued

@@ -60,6 +60,7 @@ public:
 
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     HRESULT FilmPosGet_I(double* position) override;
+    HRESULT FilmIsAwaited_I() override { return S_FALSE; }
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
     void NewsEnd_I() override {}                                  // it has a position and a state of its own

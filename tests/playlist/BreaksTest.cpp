@@ -663,6 +663,31 @@ TEST(BreaksPlay, ThoseAtTheStartComeBehindNewsThatInterruptTheItemBeforeIt) {
     EXPECT_EQ(list.Play(), "200-204 100-104 0-9");
 }
 
+TEST(BreaksPlay, ThoseAtTheStartDontWaitForAFeedThatHasHungUpUnderNews) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    std::atomic<bool> isBack{false};
+    stream_server::Server sender("", true, [&, calls = 0](const std::string&) mutable {
+        if (calls++ > 0) isBack.wait(false);
+        return "HTTP/1.1 200 OK\r\n\r\n" + signal;
+    });
+    sender.seconds = 2;
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(sender.Url("http"), "duration=0.4");
+    AddFilm(item, 0, 100);
+    const std::string news = "change_type=break " + Pictures(200, 204);
+    EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    auto goOn = [&] {
+        isBack = true;
+        isBack.notify_all();
+    };
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        if (frame.number == 104) goOn();
+    };
+    sender.hasHungUp.wait(false);
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("200-204 100-104 .*3[0-9]+-3[0-9]+"));
+    goOn();
+}
+
 // The film itself doesn't come on air for that.
 TEST(BreaksPlay, APositionInOneLeavesTheFilmsNextTurnWhole) {
     OnePass list;
