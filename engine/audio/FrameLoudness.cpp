@@ -65,6 +65,11 @@ bool FrameLoudness::TreatsChannelsAlike() const {
     return channels_.Get().empty() && ParseDoubleList(gain_.Get()).size() < 2;
 }
 
+bool FrameLoudness::HasNewOptions() const {
+    uint64_t channels = channelsSeen_, gain = gainSeen_;
+    return channels_.Changed(channels) || gain_.Changed(gain);
+}
+
 int FrameLoudness::ApplyAudioChannelsAndGain(IZFFrame* frame) {
     if (channels_.Changed(channelsSeen_)) map_ = ToUtf16(channels_.Get());
     if (gain_.Changed(gainSeen_)) {

@@ -25,6 +25,7 @@ public:
     enum Change : int { kRemapped = 1, kGained = 2 };
     int UpdateR128Meter(IUnknown* frame, bool measure);
     bool TreatsChannelsAlike() const;    // any thread
+    bool HasNewOptions() const;          // since the last frame
 
 private:
     int ApplyAudioChannelsAndGain(IZFFrame* frame);

@@ -341,6 +341,7 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     ComPtr<IZFFrame> clone;
     HRESULT hr = WithOwnTracks([&](TrackList& list) {
         list.SetInputProps(format);
+        list.hasNewLayout = false;
         if (bytes <= kTooFewBytes || !sound || !AudioPropsIsValid(&format)) return S_FALSE;
         if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
             return made;
@@ -375,7 +376,7 @@ bool IZAudioImpl::TreatsChannelsAlike() {
 
 bool IZAudioImpl::HasNewGains() {
     return WithOwnTracks([](TrackList& list) {
-               return std::ranges::any_of(list.All(), &AudioTrack::HasNewGains) ? S_OK : S_FALSE;
+               return list.hasNewLayout || std::ranges::any_of(list.All(), &AudioTrack::HasNewGains) ? S_OK : S_FALSE;
            }) == S_OK;
 }
 

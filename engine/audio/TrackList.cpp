@@ -187,6 +187,7 @@ bool TrackList::TreatsChannelsAlike() const {
 
 // What finds no room is left out until there is some.
 void TrackList::LayoutOutputChannels() {
+    hasNewLayout = true;
     const bool hasExclusive = HasExclusive();
     outputChannels_ = 0;
     for (const Track& track : tracks_) {

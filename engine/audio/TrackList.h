@@ -34,6 +34,7 @@ public:
 
     int32_t ChannelsPerTrack() const { return channelsPerTrack_; }
     HRESULT SetChannelsPerTrack(int32_t channels);
+    bool hasNewLayout = true;    // since the last frame
 
     // ---- Single tracks ----
 

@@ -266,7 +266,12 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
     if (!frame) return E_UNEXPECTED;
     if (stopping_) return PACKER_E_STOPPED;
     const bool isItem = internalReceiver_ > 0;
-    GetStages().loudness.UpdateR128Meter(frame, !isItem);
+    struct Sound final : Passage {
+        explicit Sound(FrameLoudness& options) : options(options) {}
+        bool HasNewLook() override { return options.HasNewOptions(); }
+        FrameLoudness& options;
+    } passed(GetStages().loudness);
+    passed.options.UpdateR128Meter(frame, !isItem);
 
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);

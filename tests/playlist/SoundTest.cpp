@@ -197,6 +197,34 @@ TEST(ListSound, AMuteAlsoSilencesThePictureOfAPause) {
     }
 }
 
+TEST(ListSound, APauseHearsWhatIsSetInIt) {
+    const std::string film = SteadyFilm(4, "4000*(ch+1)", 50, "four.nut");
+    for (const bool ofItem : {false, true}) {
+        SoundList list;
+        const ComPtr<IZItem> item = list.Add(film);
+        item.As<IZAudio>()->AudioSplitStringSet(u"2, 2");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(3);
+        list.file->FilePlayPause(0);
+        const ComPtr<IZObject> object = ofItem ? item.As<IZObject>() : list.object;
+        const auto waitFor = [&](const std::vector<int>& channels) {
+            const auto isHeard = [&] {
+                std::lock_guard hold(list.lock);
+                return list.heard.back().Channels() == channels;
+            };
+            while (!isHeard()) std::this_thread::yield();
+        };
+        waitFor({4000, 8000, 12000, 16000});
+        object->ObjectCommandExecute(u"audio-track", u"1", nullptr, nullptr);
+        waitFor({12000, 16000});
+        object.As<IZProps>()->PropsSet(u"object::audio_gain", u"-20");
+        waitFor({1200, 1600});
+        object.As<IZProps>()->PropsSet(u"object::audio_channels", u"1,1");
+        waitFor({1600, 1600});
+        EXPECT_EQ(list.State(), eZS_Paused);
+    }
+}
+
 TEST(ListSound, FadesOfListAndItemRunStraightThroughASwitch) {
     for (bool ofItem : {false, true}) {
         SoundList list;
