@@ -339,12 +339,16 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     WriteOption(Tree(), list_options::kIn, in);
     WriteOption(Tree(), list_options::kOut, out);
     if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
+    const bool isPlaying = list_.IsPlaying();
+    const bool isKnown = in > 0 && (isPlaying || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
     double time = 0;
-    const bool isKnown = in > 0 && (list_.IsPlaying() || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
-    const bool isBefore = isKnown && FilePosGet(&time) == S_OK && time < in;
-    if (isBefore && list_.IsPlaying())
-        list_.position.PlaylistPosSet(-1, in);
-    else if (isBefore)
+    const bool hasPlace = FilePosGet(&time) == S_OK, isBefore = hasPlace && isKnown && time < in;
+    // A list that runs forwards ends there with its next frame.
+    const bool isSentBack = rate_ < 0 || ListState() == eZS_Paused;
+    const bool isBehind = hasPlace && isSentBack && list_.items.IsBehindOut(ToRefTime(time) - list_.items.LoopTime());
+    if ((isBefore || isBehind) && isPlaying)
+        list_.position.PlaylistPosSet(-1, isBefore ? in : list_.items.OutPoint());
+    else if (isBefore || isBehind)
         list_.play.GoToBeginning();    // which is elsewhere when it turns round
     list_.play.EndVainWait();          // for what lies behind the out point now
     if (list_.items.Current()) list_.next.SettleNext(nullptr);

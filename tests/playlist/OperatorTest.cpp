@@ -649,6 +649,28 @@ TEST(Operator, AListPlaysBetweenItsOwnMarksFromBothEnds) {
     EXPECT_EQ(list.Runs(), "149-25 149-25");
 }
 
+TEST(Operator, BehindItsNewOutPointAListGoesBackThere) {
+    auto add = [](OnePass& list) {
+        list.Add(LongFilm(), Pictures(0, 99));
+        list.Add(LongFilm(), Pictures(100, 199));
+    };
+    {
+        OnePass list;
+        add(list);
+        list.file->FileRateSet(-1);
+        AtPicture(list, 180, [&] { list.file->FileInOutSet(1, 6); });
+        EXPECT_EQ(list.Play(), "199-180 149-25");
+    }
+    for (double rate : {1, -1}) {
+        Operator list;
+        add(list);
+        list.PauseAt(60);
+        list.file->FileRateSet(rate);
+        list.file->FileInOutSet(1, 2);
+        list.Stands(49, "in a pause");
+    }
+}
+
 // Backwards it begins at its end, and waits there.
 TEST(Operator, ABreakPlaysWholeBehindAJogBack) {
     Operator list;
