@@ -1140,7 +1140,10 @@ ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
     const Steps::WaitsForData waits;
     Hold hold(lock_);
     isFilling_ = true;
-    while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || LengthAhead() < duration)) arrived_.wait(hold);
+    // A sender that says nothing for so long is as far ahead by then.
+    const auto longest = isNetwork_ ? ToDuration(duration) : std::chrono::hours(24);
+    while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || LengthAhead() < duration))
+        if (arrived_.wait_for(hold, longest) == std::cv_status::timeout) break;
     isFilling_ = false;
     return IsInterrupted() ? ReadStatus::Interrupted : ReadStatus::Ok;
 }

@@ -82,7 +82,7 @@ public:
     int64_t NextTime(int streamIndex) const;
     // A packet of that stream which is there already and is due before the time.
     bool TakeDue(int streamIndex, int64_t before, MediaPacket* packet);
-    // Returns once so much was read ahead, or no more comes.
+    // Returns once so much was read ahead, or no more comes; of a stream also when it has been silent for so long.
     ReadStatus WaitForBuffer(int64_t duration);
 
     // ---- Any thread ----

@@ -486,6 +486,14 @@ TEST(Stream, OpensBeforeItsSoundComes) {
     EXPECT_EQ(player.opened, S_OK);
 }
 
+// Its sender hangs before there is as much as the buffer should have.
+TEST(Stream, ShowsWhatHasComeBeforeASilence) {
+    Server server(ReadWholeFile(MakeClip({.name = "short.ts", .frames = 50})), false);
+    Player player(server.Url(), "network.buffer_min=3 read_url.max_wait=3600000");
+    player.Start();
+    EXPECT_EQ(player.receiver->WaitFor(1).number, 0);
+}
+
 TEST(Stream, ASilentServerIsGivenUp) {
     Server server("", false);
     Player player(server.Url(), "open_url.max_wait=300");
