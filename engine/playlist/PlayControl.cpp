@@ -465,13 +465,21 @@ HRESULT PlayControl::GoOnWithCommand(const Item& command) {
         list_.scheduler.LeaveRun(command.Get());
         return SetPlayState_I(-1);
     }
+    const bool wasPaused = list_.owner.ListState() == eZS_Paused;
+    if (wasPaused) list_.owner.SetListState(eZS_Running);    // or an entry `pause` would take the wait for a client's
     const uint64_t orders = orders_;
+    const bool outer = std::exchange(leavesPause_, wasPaused);
     const HRESULT hr = list_.next.GoOnWithCommand(command);
+    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) {
         ListEnded();
         return S_OK;
     }
-    return FAILED(hr) || orders != orders_ ? hr : SetPlayState_I(-1);    // unless it has paused or stopped the list
+    if (FAILED(hr) || orders != orders_) return hr;    // it has paused or stopped the list
+    if (!wasPaused) return SetPlayState_I(-1);
+    SetRunState(-1);
+    list_.FireEvent("start", FormatFixed(-1, 3));
+    return S_OK;
 }
 
 HRESULT PlayControl::EndWait() {

@@ -801,6 +801,29 @@ TEST_F(Schedule, ATimedStopEndsNoWaitForAStartTime) {
     }
 }
 
+// Also behind a command that has the time.
+TEST_F(Schedule, ATimedPauseOrStopThatTheListHasWaitedForEnds) {
+    for (const std::string command : {"pause", "pause_last", "stop"})
+        for (const bool isBehind : {false, true}) {
+            SCOPED_TRACE(command + (isBehind ? " behind another one" : ""));
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", "pause-out");
+            list.AddPictures(0, 5);
+            ComPtr<IZItem> awaited;
+            if (isBehind) list.playlist->PlaylistCommandAdd(u"nothing", nullptr, nullptr, nullptr, awaited.Put());
+            list.playlist->PlaylistCommandAdd(BStr(command), u"0.2", nullptr, nullptr,
+                                              isBehind ? nullptr : awaited.Put());
+            list.StartAt(awaited, "13:00:00");
+            list.AddPictures(10, 15);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(eZS_Paused);
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), "0-4 10-14");
+            EXPECT_THAT(list.record.Events(), Contains(command == "stop" ? "stop 0.200" : "pause 0.200").Times(1));
+        }
+}
+
 TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const std::string how : {"pause", "stop"}) {
