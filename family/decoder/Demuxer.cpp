@@ -338,6 +338,8 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (goesOn && info->canSeek && readingMain_ >= 0 &&
         readingMain_ < std::min(std::ssize(before), std::ssize(info->streams)))
         av_seek_frame(input.get(), info->streams[readingMain_].index, before[readingMain_].read, AVSEEK_FLAG_BACKWARD);
+    packages_.reset();
+    if (file_ && format == "mxf") packages_.emplace();
     lateStreams_.Open(*input);
     input_ = std::move(input);
     readingMain_ = -1;
@@ -617,6 +619,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         errors = 0;
         *streamIndex = packet->stream_index;
+        if (packages_) packages_->Correct(*packet, *input_->streams[packet->stream_index]);
         if (arrivals_) packet->pts = packet->dts = arrivals_->Next((NowMs() - calledAt_) * kMillisecond);
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
@@ -955,7 +958,34 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     if (!parts_.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
-    return av_seek_frame(input_.get(), main.index, ToStreamTime(time, main.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
+    return JumpTo(main, time);
+}
+
+bool Demuxer::JumpTo(const MediaStream& stream, int64_t time) {
+    if (packages_ && JumpToPackage(time)) return true;
+    return av_seek_frame(input_.get(), stream.index, ToStreamTime(time, stream.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// Without the film's index FFmpeg goes to a place that it guesses from the bit rate, or to none if it isn't told that.
+bool Demuxer::JumpToPackage(int64_t time) {
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const auto pictures = std::ranges::find(info->streams, AVMEDIA_TYPE_VIDEO,
+                                            [](const MediaStream& stream) { return stream.codec->codec_type; });
+    if (pictures == info->streams.end()) return false;
+    const int64_t number = std::max<int64_t>(0, ToStreamTime(time, pictures->timeBase));
+    const auto goTo = [&](int64_t picture) {
+        return av_seek_frame(input_.get(), pictures->index, picture, AVSEEK_FLAG_BACKWARD) >= 0;
+    };
+    const int64_t bitRate = std::exchange(input_->bit_rate, 0);
+    const bool hasIndex = goTo(number);
+    const auto package = hasIndex ? std::nullopt : packages_->Find(*file_, number);
+    input_->bit_rate = 1;    // it counts from the given picture on then, wherever that is
+    if (package && !goTo(package->number)) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
+    input_->bit_rate = bitRate;
+    if (hasIndex) packages_.reset();
+    if (!package) return false;
+    packages_->Begin(FromStreamTime(package->number, pictures->timeBase));
+    return avio_seek(input_->pb, package->byte, SEEK_SET) >= 0;
 }
 
 // FFmpeg leaves out what the other streams have before the packet that it goes to: the sound's run-in may come before
@@ -967,8 +997,7 @@ bool Demuxer::JumpToStart() {
         if (stream.codec->codec_type == AVMEDIA_TYPE_AUDIO && stream.firstPacket != kNoTime &&
             (first->firstPacket == kNoTime || stream.firstPacket < first->firstPacket))
             first = &stream;
-    const int64_t time = first->firstPacket == kNoTime ? 0 : ToStreamTime(first->firstPacket, first->timeBase);
-    return av_seek_frame(input_.get(), first->index, time, AVSEEK_FLAG_BACKWARD) >= 0 ||
+    return JumpTo(*first, first->firstPacket == kNoTime ? 0 : first->firstPacket) ||
            av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
 }
 

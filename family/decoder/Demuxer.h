@@ -19,6 +19,7 @@
 #include "family/decoder/FilmParts.h"
 #include "family/decoder/LateStreams.h"
 #include "family/decoder/LossFilter.h"
+#include "family/decoder/MxfPackages.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
@@ -180,6 +181,8 @@ private:
     void FindStart(const SeekTo& to);
     bool Jump(int64_t time, bool toStart, int64_t byte = 0);
     bool JumpToStart();
+    bool JumpTo(const MediaStream& stream, int64_t time);
+    bool JumpToPackage(int64_t time);
     bool JumpIntoPart(int64_t time);
     bool JumpToKnownKey(int64_t time, int64_t most);
     bool JumpToByte(int64_t time);
@@ -220,6 +223,7 @@ private:
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
     // a row from its start. One for each second.
     std::map<int64_t, int64_t> keyBytes_;
+    std::optional<MxfPackages> packages_;    // of an MXF film, as long as it may lack its index
     bool isInRow_ = true, hasJoint_ = false;
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way

@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 #include "family/decoder/Steps.h"
 #include "foundation/Clock.h"
@@ -82,6 +83,14 @@ std::string FileInput::ReadText() {
     const int got = avio_read(context_, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
     text.resize(std::max(got, 0));
     return text;
+}
+
+int FileInput::ReadAt(int64_t byte, char* buffer, int size) {
+    if (interrupted_()) return AVERROR_EXIT;
+    const int64_t before = std::exchange(position_, byte);
+    const int got = ReadBytes(this, reinterpret_cast<uint8_t*>(buffer), size);
+    position_ = before;
+    return got;
 }
 
 void FileInput::Look() {

@@ -27,6 +27,8 @@ public:
     // Before the first read: this is read in its place.
     void Replace(std::string text);
     std::string ReadText();    // all of it
+    // Beside the reads of FFmpeg. How many bytes there were, or an error.
+    int ReadAt(int64_t byte, char* buffer, int size);
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     void Follow(int64_t maxWait) { maxWait_ = maxWait; }

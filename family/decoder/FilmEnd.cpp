@@ -40,10 +40,26 @@ int64_t ReadWholeSize(AVIOContext* film) {
     return size;
 }
 
+// Where an MXF film ends with its index, as its header tells it. 0: it is still being recorded, or was broken off.
+int64_t ReadFooterPlace(AVIOContext* film) {
+    constexpr int64_t kKey = 16, kBefore = 24;
+    const int64_t before = avio_tell(film);
+    avio_seek(film, kKey, SEEK_SET);
+    const int lengthBytes = avio_r8(film);
+    avio_skip(film, (lengthBytes > 0x80 ? lengthBytes & 0x7f : 0) + kBefore);
+    const auto place = static_cast<int64_t>(avio_rb64(film));
+    avio_seek(film, before, SEEK_SET);
+    return place;
+}
+
 // A copy that has broken off: its header still tells the length of the whole film.
 bool IsCutOff(const AVFormatContext& film) {
     const int64_t size = avio_size(film.pb);
     if (IsMatroska(film)) return ReadWholeSize(film.pb) > size;
+    if (film.iformat->name == std::string_view("mxf")) {
+        const int64_t footer = ReadFooterPlace(film.pb);
+        return footer <= 0 || footer >= size;
+    }
     if (!std::string_view(film.iformat->name).starts_with("mov")) return false;
     for (unsigned i = 0; i < film.nb_streams; ++i) {
         const int count = avformat_index_get_entries_count(film.streams[i]);

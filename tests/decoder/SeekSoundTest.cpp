@@ -1,6 +1,7 @@
 // What is heard after a seek: the very samples that a straight play has there.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 #include <utility>
@@ -58,6 +59,50 @@ TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
                     worst = std::max(worst, std::abs(sound[i] - straight[from + i]));
                 EXPECT_LT(worst, 100) << "from " << position;
             }
+        }
+    }
+}
+
+// Its index comes last. A recording doesn't tell its length either, a copy does.
+TEST(Seek, FindsItsPlaceInAnMxfFilmThatIsNotYetWhole) {
+    const std::string imx =
+        "-s 720x576 -pix_fmt yuv422p -c:v mpeg2video -g 1 -flags +ildct+low_delay -dc 10 -intra_vlc 1 "
+        "-non_linear_quant 1 -ps 1 -qmin 1 -qmax 3 -minrate 30M -maxrate 30M -b:v 30M -bufsize 1200000 "
+        "-rc_init_occupancy 1200000 "
+        "-rc_max_vbv_use 1 -rc_min_vbv_use 1";
+    struct {
+        const char* name;
+        std::string video, more;
+    } films[] = {
+        {"recording.mxf", "-c:v mpeg2video -g 12 -bf 2", "-f mxf - >"},
+        {"copy.mxf", "-c:v mpeg2video -g 12 -bf 2", ""},
+        {"imx.mxf", imx, "-f mxf_d10 - >"},
+        {"h264.mxf", "-c:v libx264 -preset ultrafast -g 25 -bf 2 -pix_fmt yuv420p", "-f mxf - >"},
+    };
+    for (const auto& [name, video, more] : films) {
+        SCOPED_TRACE(name);
+        Clip clip = Film(name, "-c:a pcm_s16le", 48000, more);
+        clip.video = video;
+        clip.channels = 2;
+        const std::string film = ReadWholeFile(MakeClip(clip));
+        Player player(MakeFile(name, film.substr(0, film.size() * 8 / 10)));
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_NEAR(player.Duration(), 3.2, 0.2);
+        player.receiver->keepsSound = true;
+        const size_t most = 75;
+        ASSERT_GE(player.PlayToEnd().size(), most);
+        const std::vector<int16_t> straight = std::exchange(player.receiver->sound, {});
+        for (int from : {60, 30, 0, 31}) {
+            player.receiver->Forget();
+            player.receiver->sound.clear();
+            player.file->FilePosSet(from * 0.04, 0);
+            const std::vector<Taken> frames = player.PlayToEnd();
+            ASSERT_GE(frames.size(), most - from);
+            for (size_t i = 0; i < most - from; ++i) EXPECT_EQ(frames[i].number, from + int(i));
+            const std::vector<int16_t>& sound = player.receiver->sound;
+            ASSERT_GE(sound.size(), (most - from) * 3840);
+            EXPECT_TRUE(std::equal(sound.begin(), sound.begin() + (most - from) * 3840, straight.begin() + from * 3840))
+                << from;
         }
     }
 }
