@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "audio/IZAudioImpl.h"
 #include "exchange/IZSenderImpl.h"
@@ -145,7 +146,7 @@ protected:
         if (pause_.Finish()) SetState(next);
     }
     void EndWaitForBreak() { pause_.BreakFrameCame(); }
-    bool passesPause_ = false;            // under the frame lock: a pause neither holds nor drops what goes out
+    std::thread::id passesPause_;         // under the frame lock: a pause neither holds nor drops what it puts out
     bool CountPause(int64_t duration);    // that it has shown one more picture. True: its time was over, and it ended
     bool HasReceiver() { return PackerReceiverGet_I(nullptr, nullptr) == S_OK; }
 

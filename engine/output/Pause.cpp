@@ -225,7 +225,7 @@ HRESULT IZProxyImpl2::ConvertInPause(const char16_t* channel, IUnknown* source, 
 // onAir: what the pause has found there of this frame.
 // S_OK: the frame goes on; S_FALSE: it was shown, or dropped; OUTPUT_E_HANDLED: a flush took it away.
 HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, OnAir onAir) {
-    if (pause_.Get() == eRS_Running || passesPause_) return S_OK;
+    if (pause_.Get() == eRS_Running || passesPause_ == std::this_thread::get_id()) return S_OK;
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     if (onAir != OnAir::Nothing) {    // there it stands

@@ -287,9 +287,9 @@ bool PlaylistOutput::FadeInAtEnd(IUnknown* source) {
 // One more picture in a pause: a step is for the one that comes next.
 void PlaylistOutput::PutInPause(IUnknown* source, IZFFrame_I* frame) {
     const struct Passing {
-        bool& passes;
-        ~Passing() { passes = false; }
-    } passing{passesPause_ = true};
+        std::thread::id& thread;
+        ~Passing() { thread = {}; }
+    } passing{passesPause_ = std::this_thread::get_id()};
     PutOut(lastChannel_.c_str(), source, frame);
 }
 

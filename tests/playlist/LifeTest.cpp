@@ -169,6 +169,29 @@ TEST(PlaylistLife, PlaysAnewWhileAClientKeepsAFrameFromBeforeItsClose) {
     }
 }
 
+// That one passed a pause, since it belonged to a transition that runs on over it.
+TEST(PlaylistLife, PausesWhileAClientKeepsAFrameFromBeforeItsClose) {
+    const auto gate = std::make_shared<Gate>();
+    TestList list;
+    list.Add(MakeClip({}), "out=0.2");
+    const ComPtr<IZProps> next = list.Add(MakeClip({}), "out=0.2").As<IZProps>();
+    next->PropsSet(u"transition_in::time", u"2");
+    next->PropsSet(u"pause_out", u"true");
+    list.Watch([gate, frames = 0](IZFrame*) mutable {
+        if (++frames == 20) gate->Pass();
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    gate->WaitInside();
+    list.Close();
+    list.Add(MakeClip({}));
+    const size_t before = list.record.Frames().size();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(before + 5);
+    list.file->FilePlayPause(0);
+    list.record.WaitUntil([](auto& entries) { return (entries.back().flags & eZFF_Pause) == eZFF_Pause; });
+    gate->Open();
+}
+
 TEST(PlaylistLife, GoesOnOnceAClientGivesBackAFrameOfAnItemThatPlaysAnewMeanwhile) {
     const auto gate = std::make_shared<Gate>();
     TestList list;
