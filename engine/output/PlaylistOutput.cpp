@@ -190,8 +190,9 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     if (mixed == E_ABORT || mixed == PACKER_E_NOT_NOW) return mixed;
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
     const HRESULT hr = ShowFrame(channel, source, current);
-    if (mixed == S_OK && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken)
-        transition_.TransitionTakeBack(source, current.Get());
+    // A picture that a pause shows may also be recalled to come anew, as when the speed changes.
+    const bool mayComeAgain = UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken || IsDeliveryRecalled();
+    if (mixed == S_OK && mayComeAgain) transition_.TransitionTakeBack(source, current.Get());
     return hr;
 }
 

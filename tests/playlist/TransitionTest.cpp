@@ -1389,6 +1389,26 @@ TEST(Transition, APauseHoldsBothSides) {
     }
 }
 
+TEST(Transition, ASpeedSetInAPauseMovesNeitherSide) {
+    MixingList list;
+    list.Add(Grey(200, 8000, 50), "out=0.4");
+    list.AddFading(Grey(100, 0, 50));
+    list.onShown = [&](size_t number) {
+        if (number == 20) list.file->FilePlayPause(0);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    while (list.State() != eZS_Paused) std::this_thread::yield();
+    const auto look = [&] {
+        list.record.WaitForFrames(list.record.Frames().size() + 8);
+        return list.From(0).back().edge;
+    };
+    const int held = look();
+    for (const double rate : {2.0, 1.0, 0.5, 1.0, -1.0, 1.0}) {
+        list.file->FileRateSet(rate);
+        EXPECT_EQ(look(), held) << rate;
+    }
+}
+
 // Though that comes before the transition into the item is over.
 TEST(Transition, APauseBehindAnItemHoldsItsWholePicture) {
     const char* const rules[] = {"pause_out=true", "schedule_waitstart=pause-out", "playlist"};
