@@ -17,6 +17,7 @@
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "foundation/Timecode.h"
+#include "foundation/ValueText.h"
 #include "output/OutputOptions.h"
 #include "packer/PackerInterfaces.h"
 #include "packer/TargetOptions.h"
@@ -512,10 +513,30 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
         SetPositions(range_.Get().position);
         if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) ItemTimeWithBreaks(playing->Position(), true);
     }
+    const int64_t timeOnAir = FindTimeOnAir(range_.Get());
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
     times_->playDuration = range.duration;
+    times_->timeOnAir = timeOnAir;
     times_->isRecording = range.isRecording;
+}
+
+// The item's own rate counts only where it converts its frames itself.
+double CCoZItem::Speed() {
+    const double rate = std::abs(rateFactor_);
+    const auto props = rate == 0 || rate == 1 ? nullptr : inner_.Get().As<IZProps>();
+    BStr converts;
+    if (props) props->PropsGet(u"object::internal.convert_frame", converts.Put());
+    return ParseBoolText(converts.Utf8()) ? rate : 1;
+}
+
+// Its breaks have rates of their own.
+int64_t CCoZItem::FindTimeOnAir(const PlayRange::Values& range) {
+    const int64_t media = range.out - range.in;
+    const NestedList nested(this);
+    const int64_t time = nested ? nested->items.TimeOnAir(range.in, media) : media;
+    const double speed = Speed();
+    return range.duration - media + (speed == 1 ? time : std::llround(static_cast<double>(time) / speed));
 }
 
 int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
@@ -526,6 +547,11 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 
 void CCoZItem::FollowShift() {
     if (const NestedList nested(this); nested) Breaks().FollowShift(nested->items.Shift());
+}
+
+int64_t CCoZItem::LeftOnAir() {
+    const int64_t duration = GetItemPlayDuration(), left = duration - PlayPosition(), time = TimeOnAir();
+    return time == duration || duration <= 0 ? left : std::llround(static_cast<double>(left) * time / duration);
 }
 
 int64_t CCoZItem::GrownDuration() {
@@ -551,7 +577,7 @@ HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
 HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
     return ComCall([&] {
         if (start) *start = FileTimeToDateTime(times_->start.OnClock(0));
-        if (stop) *stop = FileTimeToDateTime(times_->start.OnClock(GetItemPlayDuration()));
+        if (stop) *stop = FileTimeToDateTime(times_->start.OnClock(TimeOnAir()));
         if (type) *type = times_->start.Get().type;
         return S_OK;
     });
@@ -1189,6 +1215,7 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
     if (IsCommand())
         command_.PropsChanged();
     else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
+             NamesOption(path, output_options::kConvertInItem, "object") ||
              FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
         RangeChanged();
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();

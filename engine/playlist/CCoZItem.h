@@ -150,6 +150,9 @@ public:
     int64_t ListOffset() const { return times_->offset; }    // 100 ns
     // 100 ns, with its breaks.
     int64_t GetItemPlayDuration() { return times_->isRecording ? GrownDuration() : times_->playDuration.load(); }
+    // How long that takes at the item's own rate. Start times count by it, offsets by the duration.
+    int64_t TimeOnAir() { return GetItemPlayDuration() != 0 ? times_->timeOnAir.load() : 0; }
+    int64_t LeftOnAir();        // of that
     int64_t GrownDuration();    // asks the file whether it grows
     int64_t ListDuration() { return times_->isSkipped ? 0 : GetItemPlayDuration(); }    // what its list counts for it
     PlayRange::Values Range() const { return range_.Get(); }
@@ -258,6 +261,8 @@ private:
     void DeclareHalts();
 
     void SetOwnRate(double rate);    // its list isn't told
+    double Speed();
+    int64_t FindTimeOnAir(const PlayRange::Values& range);
 
     ItemCommand::Values Command() const;
     IUnknown* TargetBelow(IUnknown* target);    // null for one above, which is kept in another way

@@ -512,6 +512,11 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
         if (current && IsSameObject(current->Identity(), item)) PassRate(current);
         if (const Item next = list_.items.Next(); next && IsSameObject(next->Identity(), item))
             list_.starter.InitNext(next);    // it may begin at its other end now
+        {
+            ListHold hold(list_.locks, LockMode::Write, "ItemRateChanged_I");    // for the start times behind it
+            for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, false);
+        }
+        list_.play.EndVainWait();
         CallContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
         return S_OK;
     });

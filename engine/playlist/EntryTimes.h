@@ -23,7 +23,8 @@ struct alignas(64) EntryTimes {
     ItemStartTime start;
     std::atomic<int64_t> offset{0};          // in the list, 100 ns
     std::atomic<int32_t> index{-1};          // in no list
-    std::atomic<int64_t> playDuration{0};    // this and the next are copies from the item's PlayRange
+    std::atomic<int64_t> playDuration{0};    // this and the next two are copies from the item's PlayRange
+    std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see CCoZItem::TimeOnAir
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
     std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it

@@ -1,6 +1,7 @@
 #include "playlist/ItemList.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "fileobject/PlayRangeEnd.h"
@@ -234,6 +235,25 @@ int64_t ItemList::DurationAt(int32_t index) const {
     return times.isRecording ? items_[index]->GetItemPlayDuration() : times.playDuration.load();
 }
 
+int64_t ItemList::TimeOnAirAt(int32_t index) const {
+    const EntryTimes& times = *times_[index];
+    if (times.isSkipped) return 0;
+    return times.isRecording ? items_[index]->TimeOnAir() : times.timeOnAir.load();
+}
+
+int64_t ItemList::TimeOnAir(int64_t begin, int64_t length) const {
+    ListHold hold(locks_, LockMode::Read, "TimeOnAir");
+    int64_t time = length;
+    for (int32_t index = 0; hold && index < Count(); ++index) {
+        const int64_t offset = times_[index]->offset, duration = DurationAt(index);
+        const int64_t part = std::min(offset + duration, begin + length) - std::max(offset, begin);
+        const int64_t more = TimeOnAirAt(index) - duration;
+        if (part > 0 && more != 0)
+            time += std::llround(static_cast<double>(more) * static_cast<double>(part) / static_cast<double>(duration));
+    }
+    return time;
+}
+
 bool ItemList::IsCounted(const Item& item) const {
     ListHold hold(locks_, LockMode::Read, "IsCounted");
     const int32_t index = hold ? IndexOf(item) : -1;
@@ -244,11 +264,11 @@ bool ItemList::IsCounted(const Item& item) const {
 
 // Notes the first entry that leads, and gives the time at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
-    int64_t offset = 0;
+    int64_t before = 0;
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
         const EntryTimes& times = *times_[firstSpecified_];
-        if (times.leads) return times.start.Get().time - offset;
-        offset += DurationAt(firstSpecified_);
+        if (times.leads) return times.start.Get().time - before;
+        before += TimeOnAirAt(firstSpecified_);
     }
     firstSpecified_ = kNone;
     return 0;
@@ -284,7 +304,7 @@ bool ItemList::IsTimeKnown(int32_t index) const {
 void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders) {
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
-    int64_t listStart = before ? before->StartTime().Followed() - before->ListOffset() : FindListStart();
+    int64_t time = before ? before->StartTime().Followed() + TimeOnAirAt(first - 1) : FindListStart();
     ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
                                                                   : ItemStartTime::Leader{};
@@ -306,10 +326,9 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             moveFollowers();
             leader = index;
             leaderTime = times.start.AsLeader();
-            listStart = start.time - offset;
+            time = start.time;
             isKnown = true;
         }
-        const int64_t time = listStart + offset;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;
         const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_ && isKnown;
         const bool followed = times.follows;
@@ -319,6 +338,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
+        time += TimeOnAirAt(index);
         isKnown = isKnown && HasLength(index);
     }
     duration_ = offset;

@@ -71,8 +71,10 @@ public:
     void ListChanged(const Item& from, bool jumped);
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
-    bool KnowsTo(int64_t time) const;                 // what lies there: the lengths of all films before it
-    bool IsCounted(const Item& item) const;           // with the length that it has now
+    // How long it takes to play that part of a pass, with the items' own rates.
+    int64_t TimeOnAir(int64_t begin, int64_t length) const;
+    bool KnowsTo(int64_t time) const;          // what lies there: the lengths of all films before it
+    bool IsCounted(const Item& item) const;    // with the length that it has now
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
     double OutPoint() const;    // seconds from the list's beginning, also of one that counts back from its end; 0: none
     // How much of its play time lies before the list's out point: all of it, unless that falls into the item.
@@ -101,6 +103,7 @@ private:
     }
     void MarkRemoved(const Item& item);
     int64_t DurationAt(int32_t index) const;
+    int64_t TimeOnAirAt(int32_t index) const;
     int64_t FindListStart();
     int32_t LeaderBefore(int32_t index) const;
     bool HasLength(int32_t index) const;

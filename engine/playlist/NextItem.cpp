@@ -347,7 +347,7 @@ bool NextItem::WillBeSkipped(const Item& item) const {
     const eZStartType type = item->StartTime().Get().type;
     if (type == eZST_Off || GetWaitRule(item, list_.owner.Tree()) != WaitRule::Skip) return false;
     const Item current = list_.items.Current();
-    const int64_t left = current ? current->GetItemPlayDuration() - current->PlayPosition() : 0;
+    const int64_t left = current ? current->LeftOnAir() : 0;
     const int64_t wait = list_.scheduler.UntilStart(item.Get()) - std::max<int64_t>(left, 0);
     return ApplyTime(WaitRule::Skip, wait, type == eZST_Auto) == WaitRule::Skip;
 }

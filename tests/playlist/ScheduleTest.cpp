@@ -80,6 +80,46 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
     EXPECT_EQ(Coming(), "[16:00:00 stays]");
 }
 
+// Its length stays that of the film.
+TEST_F(Schedule, AnAutomaticStartCountsTheTimeThatAFilmTakesAtItsOwnRate) {
+    const auto convert = [](const ComPtr<IZItem>& item, const char16_t* value) {
+        item.As<IZProps>()->PropsSet(u"object::internal.convert_frame", value);
+    };
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested ? "in a nested list" : "in the list");
+        ScheduledList list;
+        ComPtr<IZItem> film, item;
+        if (isNested) {
+            item = list.Add("", "playlist");
+            item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 250})), nullptr, nullptr, film.Put());
+        } else {
+            item = film = list.Add(MakeClip({.frames = 250}));
+        }
+        const ComPtr<IZItem> next = list.Add("blue", "out=2");
+        list.StartAt(item, "13:00:00");
+        next->ItemStartTimeSet(nullptr, eZST_Auto);
+        const auto startsAt = [&](const std::string& time) {
+            Z_DATETIME start{}, stop{};
+            for (int left = 2000; left > 0 && FormatSystemTime(start) != time;
+                 --left) {    // the outer list hears later
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                next->ItemTimesGet(&start, nullptr, nullptr);
+            }
+            item->ItemTimesGet(nullptr, &stop, nullptr);
+            return FormatSystemTime(start) + " " + FormatSystemTime(stop);
+        };
+        EXPECT_EQ(film.As<IZFile>()->FileRateSet(2), S_OK);
+        EXPECT_EQ(startsAt("13:00:10"), "13:00:10 13:00:10");    // it plays at normal speed
+        convert(film, u"true");
+        EXPECT_EQ(startsAt("13:00:05"), "13:00:05 13:00:05");
+        EXPECT_EQ(film.As<IZFile>()->FileRateSet(-0.5), S_OK);
+        EXPECT_EQ(startsAt("13:00:20"), "13:00:20 13:00:20");
+        double length = 0;
+        list.playlist->PlaylistGetCount(nullptr, &length);
+        EXPECT_EQ(length, 12);
+    }
+}
+
 TEST_F(Schedule, AnItemKeepsItsTimeWhileThatIsSwitchedOff) {
     Add("red", "out=10");
     const ComPtr<IZItem> item = Add("green", "out=20");
