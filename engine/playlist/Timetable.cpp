@@ -271,6 +271,9 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
             entry.due = isItem ? jump.to : passed;
             entry.began = kNoTime;
         }
+        // In the hour that comes twice a time of day is the first one, also for what came too late to run then.
+        const int64_t today = IsDaily(entry) ? entry.next - kDay : kNoTime;
+        if (jump.byZone < 0 && !wasFast && !comes && today >= jump.to && today < jump.from) entry.last = today;
         if (!comes && Plan(entry, jump.to)) {
             comes = true;
             if (!IsDaily(entry) && entry.runCount == 0) entry.began = kNoTime;    // else what it began goes on

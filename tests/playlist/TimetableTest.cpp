@@ -120,6 +120,19 @@ TEST_F(TimetableTest, FollowsAClockThatIsSet) {
     EXPECT_EQ(Coming(), everything);
 }
 
+// Also when its entry has come too late for the first one. A date that is given then means the second.
+TEST_F(TimetableTest, ATimeOfDayIsOnceInTheHourThatComesTwice) {
+    now = At("2024/02/28 12:40:00");
+    for (const StartTime::Kind kind : {StartTime::Task, StartTime::Item})
+        for (const char* time : {"12:30:00", "13:30:00"}) Add(time, kind);
+    Add("2024/02/28 12:35:00");
+    now = At("2024/02/28 13:00:00");
+    JumpTo("2024/02/28 12:00:00", -60 * kMinute);
+    EXPECT_EQ(Coming(),
+              "[2024/02/28 12:35:00][2024/02/28 13:30:00][2024/02/28 13:30:00]"
+              "[2024/02/29 12:30:00][2024/02/29 12:30:00]");
+}
+
 TEST_F(TimetableTest, AClockSetForwardsStartsWhatItPassesOver) {
     for (const char* time : {"2024/02/28 13:00:00", "13:30:00", "13:30:00", "18:00:00"}) Add(time, StartTime::Item);
     for (const char* time : {"2024/02/28 13:58:00", "13:59:30"}) Add(time);
