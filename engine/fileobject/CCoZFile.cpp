@@ -245,18 +245,13 @@ thread_local const CCoZFile* CCoZFile::endsHere_ = nullptr;
 
 bool CCoZFile::IsInside() const { return DeliversHere() || endsHere_ == this; }
 
-// The thread of the present reader isn't among those that a close of another reader waits for. A flush has our turn,
-// and what its plug-in calls may wait for this thread.
+// The thread of the present reader isn't among those that a close of another reader waits for.
 bool CCoZFile::MustNotWait() {
-    if (IsFlushHeldUp() && !HasTurnHere()) return true;
     if (draining_ > 0) return IsInside();
     if (closingReaders_ == 0 || !IsInside()) return false;
     const ComPtr<IZPacker_I> present = readers_.Current();
     return !present || !IsDeliveringThread(present.Get());
 }
-
-// A client's plug-in has called back from inside it. No reader can be opened until that thread's turn ends.
-bool CCoZFile::HasTurnHere() { return readers_.TargetLock().GetOwnerThreadId() == gettid(); }
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label) : Turn(file, label, [&] { return file.MustNotWait(); }) {}
 
@@ -267,13 +262,14 @@ CCoZFile::Turn::Turn(CCoZFile& file, const char* label, IUnknown* ended)
       }) {}
 
 CCoZFile::Turn::Turn(CCoZFile& file, const char* label, const std::function<bool()>& giveUp)
-    : isNested_(file.HasTurnHere()), hold_(file.readers_.TargetLock(), label, giveUp) {
+    : isNested_(file.readers_.TargetLock().GetOwnerThreadId() == gettid()),
+      hold_(file.readers_.TargetLock(), label, giveUp) {
     if (hold_ && !isNested_) file.RunDeferredEnding();
 }
 
 void CCoZFile::DeferEnding(Ending what) {
     deferredEnding_ |= what;
-    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "DeferEnding", [] { return false; }); });
+    QueueWork([this, self = ComPtr<IUnknown>(Identity())] { Turn turn(*this, "DeferEnding"); });
 }
 
 void CCoZFile::RunDeferredEnding() {

@@ -144,7 +144,6 @@ private:
     void OwnersGone() override { EndDeliveries_I(); }
     bool IsInside() const;    // whether this thread delivers for us
     bool MustNotWait() override;
-    bool HasTurnHere();
     enum Ending : int { kStop = 1, kClose = 2 };
     void DeferEnding(Ending what);    // to the next turn, by a call that got none
     void RunDeferredEnding();

@@ -724,7 +724,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))
         KeepTrueDuration(Tree(), TargetPath(), now);
-    PluginsMediaEnd(source, direction);    // one that fails doesn't hold up what comes next
+    TellPluginsOfEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
     // What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film

@@ -817,7 +817,7 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
         else
             return S_FALSE;
         const std::shared_ptr<Preparation> film = PrepareWaiting();
-        while (!film->isDone && IsPlaying() && !MustNotWait() && !HasTurnHere() && isWanted()) SleepMillisecond();
+        while (!film->isDone && IsPlaying() && !MustNotWait() && isWanted()) SleepMillisecond();
         return S_OK;
     });
 }
@@ -967,10 +967,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
         // A list has something else to show by then.
         const auto limit = std::chrono::steady_clock::now() + LongestStandBefore(next->target);
         auto isLate = [&] { return ended && GetInternalReceiver() > 0 && std::chrono::steady_clock::now() > limit; };
-        while (!next->isDone && !isOver() && !isLate()) {
-            if (HasTurnHere()) return S_FALSE;
-            SleepMillisecond();
-        }
+        while (!next->isDone && !isOver() && !isLate()) SleepMillisecond();
         Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
         if (!turn || isOver()) return S_FALSE;
         if (only && !(next->target && next->target->file == only)) return S_FALSE;

@@ -11,9 +11,8 @@ namespace nolvaret {
 
 // No turn lasts as long as an opening: what is to play is opened first, see Changing.
 //
-// Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end, and
-// no other thread gets one while a client's plug-in keeps a flush for more than a second. Such a call answers
-// Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
+// Test it: a call from inside one of our deliveries gets no turn while another call waits for that delivery to end.
+// Such a call answers Z_E_LOCK_GIVEN_UP; a stop or close is deferred, and the next turn runs it first.
 class CCoZFile::Turn {
 public:
     Turn(CCoZFile& file, const char* label);

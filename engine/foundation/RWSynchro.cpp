@@ -4,6 +4,8 @@
 
 #include <functional>
 
+#include "foundation/CallAside.h"
+
 namespace nolvaret {
 namespace {
 
@@ -63,6 +65,7 @@ bool CRWSynchroLiteRW::LockRead(bool wait) {
         ++depth_;
         return true;
     }
+    NeedsLockOf(GetOwnerThreadId());
     if (wait) WaitUntil([this] { return TryRead(); });
     return wait;
 }
@@ -79,6 +82,7 @@ void CRWSynchroLiteRW::UnlockRead() {
 bool CRWSynchroLiteRW::LockWrite(bool wait, const char* label) {
     if (GetOwnerThreadId() != ThisThread()) {
         if (!TryWrite()) {
+            NeedsLockOf(GetOwnerThreadId());
             if (!wait) return false;
             WaitUntil([this] { return TryWrite(); });
         }

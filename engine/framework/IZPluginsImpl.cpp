@@ -50,8 +50,9 @@ HRESULT IZPluginsImpl::PluginsMediaEnd(IUnknown* sender, uint32_t flags) {
         [&](IZPlugin* plugin, int64_t userData) { return plugin->OnMediaEnd(userData, sender, flags); });
 }
 HRESULT IZPluginsImpl::PluginsMediaFlush(IUnknown* sender, uint32_t flags) {
-    return plugins_.CallEach(
-        [&](IZPlugin* plugin, int64_t userData) { return plugin->OnMediaFlush(userData, sender, flags); });
+    return plugins_.CallEachAside([sender = ComPtr<IUnknown>(sender), flags](IZPlugin* plugin, int64_t userData) {
+        return plugin->OnMediaFlush(userData, sender.Get(), flags);
+    });
 }
 
 // ---- Filters ----

@@ -12,12 +12,18 @@
 #include <string>
 #include <utility>
 
+#include "foundation/CallAside.h"
 #include "foundation/DeliveryLock.h"
 #include "platform/com/Object.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 
 namespace nolvaret {
+namespace {
+
+constexpr std::chrono::seconds kLongestCall{1};
+
+}    // namespace
 
 // One plug-in in one list.
 class PluginEntry : public std::enable_shared_from_this<PluginEntry> {
@@ -41,6 +47,22 @@ public:
         HRESULT hr = Run(body);
         CallEnded();
         return hr;
+    }
+
+    // S_OK also for one that goes on alone, or comes later.
+    HRESULT CallAside(const PluginList::Call& call) {
+        PluginList::Call replaced = call;    // ends after the lock
+        {
+            Hold hold(lock_);
+            nextAside_.swap(replaced);
+            if (std::exchange(isCalledAside_, true)) return S_OK;
+        }
+        const auto result = std::make_shared<HRESULT>(S_OK);
+        auto work = [self = shared_from_this(), result] {
+            while (const PluginList::Call next = self->TakeNextAside())
+                *result = self->Call([&] { return next(self->Get(), self->UserData()); }).value_or(S_OK);
+        };
+        return nolvaret::CallAside(work, depth_ > 0 ? std::chrono::seconds(0) : kLongestCall) ? *result : S_OK;
     }
 
     void CallInTurn(std::function<void()> work) {
@@ -71,7 +93,7 @@ public:
         {
             Hold hold(lock_);
             state_ = State::Left;
-            const auto until = latest_ + std::chrono::seconds(1);    // a close may have waited for it already
+            const auto until = latest_ + kLongestCall;    // a close may have waited for it already
             bool isOver = depth_ > 0;
             while (calls_ > 0 && !isOver) isOver = returned_.wait_until(hold, until) == std::cv_status::timeout;
             dropped.swap(turns_);
@@ -79,7 +101,8 @@ public:
             owed_ = depth_ == 0 && calls_ > 0;
             if (owed_) return;
         }
-        SayGoodbye();
+        if (depth_ > 0) return SayGoodbye();
+        nolvaret::CallAside([self = shared_from_this()] { self->SayGoodbye(); }, kLongestCall);
     }
 
 private:
@@ -120,6 +143,12 @@ private:
         return work;
     }
 
+    PluginList::Call TakeNextAside() {
+        Hold hold(lock_);
+        isCalledAside_ = nextAside_ != nullptr;
+        return std::exchange(nextAside_, nullptr);
+    }
+
     void CallEnded() {
         {
             Hold hold(lock_);
@@ -149,6 +178,9 @@ private:
     int calls_ GUARDED_BY(lock_) = 1;                              // Join
     Clock::time_point latest_ GUARDED_BY(lock_) = Clock::now();    // when the latest call began
     bool owed_ GUARDED_BY(lock_) = false;                          // the last call to return says goodbye
+
+    PluginList::Call nextAside_ GUARDED_BY(lock_);
+    bool isCalledAside_ GUARDED_BY(lock_) = false;    // a thread does, and takes the next one
 
     std::deque<std::function<void()>> turns_ GUARDED_BY(lock_);    // that wait; they count as calls
     bool takesTurns_ GUARDED_BY(lock_) = false;                    // a thread does
@@ -273,6 +305,13 @@ HRESULT PluginList::CallEach(const Call& call) {
         auto hr = plugin->Call([&] { return call(plugin->Get(), plugin->UserData()); });
         if (hr && FAILED(*hr)) return E_FAIL;
     }
+    return S_OK;
+}
+
+HRESULT PluginList::CallEachAside(const Call& call) {
+    auto plugins = Get();
+    for (auto& plugin : *plugins)
+        if (FAILED(plugin->CallAside(call))) return E_FAIL;
     return S_OK;
 }
 

@@ -30,6 +30,7 @@ public:
     HRESULT Add(IUnknown* plugin, int64_t userData, IUnknown* host);
     // Takes it out, or all of them for null, and tells it so. That waits for calls that other threads make into it, but
     // not when a plug-in calls this, nor for one that lasts 1000 ms: then the last such call tells it when it returns.
+    // What it does then has as much time.
     HRESULT Remove(IUnknown* plugin);
     // Moves it by that many places, up to either end.
     HRESULT Reorder(IUnknown* plugin, int32_t change);
@@ -46,6 +47,10 @@ public:
     using Call = std::function<HRESULT(IZPlugin* plugin, int64_t userData)>;
     // Calls each in its order. The first failure ends that, and is returned as E_FAIL.
     HRESULT CallEach(const Call& call);
+    // The same for a thread that may hold locks, which has this done: one that hangs holds it up once, for 1000 ms, and
+    // one that calls for such a lock not at all. Of the calls that come meanwhile it gets the last one. `call` owns all
+    // that it touches.
+    HRESULT CallEachAside(const Call& call);
     // For a frame: calls those that want frames, the last one first. A failure holds up none of the others. One whose
     // process has ended leaves.
     void CallProcessors(const Call& call);

@@ -119,32 +119,7 @@ HRESULT FileOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, 
     });
 }
 
-class FileOutput::Flushing {
-public:
-    using Clock = std::chrono::steady_clock;
-
-    explicit Flushing(std::atomic<Clock::time_point>& since) : since_(since) {
-        Clock::time_point none;
-        isFirst_ = since_.compare_exchange_strong(none, Clock::now());
-    }
-    ~Flushing() {
-        if (isFirst_) since_ = Clock::time_point();
-    }
-    Flushing(const Flushing&) = delete;
-    Flushing& operator=(const Flushing&) = delete;
-
-private:
-    std::atomic<Clock::time_point>& since_;
-    bool isFirst_;
-};
-
-bool FileOutput::IsFlushHeldUp() const {
-    const Flushing::Clock::time_point since = flushesSince_;
-    return since != Flushing::Clock::time_point() && Flushing::Clock::now() - since > std::chrono::seconds(1);
-}
-
 HRESULT FileOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
-    const Flushing flushing(flushesSince_);
     return ComCall([&] {
         if (CDeqActive* buffer = FrameBuffer()) buffer->Clear(false);
         if (HRESULT hr = PluginsMediaFlush(source, flags); FAILED(hr)) return hr;

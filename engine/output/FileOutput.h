@@ -86,11 +86,7 @@ protected:
     // Has the file opened once more, in the other slot; `anew` also when its reader has this file. False: not now.
     virtual bool PrepareNext(bool anew) = 0;
 
-    // The client's plug-in that a flush calls has kept that for more than a second.
-    bool IsFlushHeldUp() const;
-
 private:
-    class Flushing;
     struct Options;
     struct Step;
     Options& GetOptions();
@@ -121,7 +117,6 @@ private:
     LazyPart<ZRateTimer> networkPace_;
     LazyPart<CDeqActive> buffer_;
     CZDelayImpl delay_;
-    std::atomic<std::chrono::steady_clock::time_point> flushesSince_{};    // no time: it doesn't
 };
 
 }    // namespace nolvaret

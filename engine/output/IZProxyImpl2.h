@@ -142,6 +142,10 @@ protected:
         WaitShown_I();
         return !IsDeliveryRecalled();
     }
+    void TellPluginsOfEnd(IUnknown* source, uint32_t flags) {
+        const ClientCallScope client(Identity());    // a close doesn't wait for ever for one that keeps it
+        PluginsMediaEnd(source, flags);
+    }
     void FinishPause(eZState next) {    // unless a client has asked for something else since
         if (pause_.Finish()) SetState(next);
     }

@@ -111,7 +111,7 @@ HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sour
 HRESULT PlaylistOutput::EndItem(IUnknown* source, bool isMediaEnd) {
     // An end that a stop has overtaken comes again with the next start.
     if (!WaitShown()) return PACKER_E_NOT_NOW;
-    PluginsMediaEnd(source, 0);
+    TellPluginsOfEnd(source, 0);
     const HRESULT hr = OnEndOfFile(source, false, isMediaEnd);
     return (hr == Z_E_INDEX || hr == E_ABORT) && GetState() == eZS_Stopped ? PACKER_E_NOT_NOW : hr;
 }

@@ -1,11 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <latch>
+#include <memory>
 #include <thread>
 #include <vector>
 
 #include "foundation/AutoObj.h"
+#include "foundation/CallAside.h"
 #include "foundation/RWSynchro.h"
 
 namespace nolvaret {
@@ -106,6 +109,40 @@ TEST(CRWSynchroLiteRW, LetsAReaderInAgainWhileAWriterWaits) {
         for (int i = 0; i < 200; ++i) ReadGuard inner(lock);
         EXPECT_FALSE(written);
     }
+}
+
+TEST(CallAside, WaitsForTheEndUnlessItIsNeededThere) {
+    constexpr std::chrono::hours kLongest{1};
+    const auto owned = std::make_shared<int>(0);
+    EXPECT_TRUE(CallAside([owned] { ++*owned; }, kLongest));
+    EXPECT_EQ(owned.use_count(), 1);
+    EXPECT_EQ(*owned, 1);
+
+    struct Shared {
+        CRWSynchroLiteRW lock;
+        std::latch done{3};
+    };
+    const auto shared = std::make_shared<Shared>();
+    auto read = [shared] {
+        {
+            ReadGuard hold(shared->lock);
+        }
+        shared->done.count_down();
+    };
+    auto write = [shared] {
+        {
+            LockGuard hold(shared->lock);
+        }
+        shared->done.count_down();
+    };
+    auto writeElsewhere = [=] { EXPECT_TRUE(CallAside(write, kLongest)); };    // which waits for that, and we for it
+    {
+        LockGuard hold(shared->lock);
+        EXPECT_FALSE(CallAside(read, kLongest));
+        EXPECT_FALSE(CallAside(write, kLongest));
+        EXPECT_FALSE(CallAside(writeElsewhere, kLongest));
+    }
+    shared->done.wait();
 }
 
 TEST(CRWSynchroLiteRW, KeepsReadersAndWritersApart) {

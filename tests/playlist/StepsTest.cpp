@@ -245,6 +245,50 @@ TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
     }
 }
 
+TEST(PlaylistSteps, APluginMayHangInWhatItIsTold) {
+    enum Of { Flush, End, Goodbye };
+    struct Hanging final : Plugin {
+        Hanging() : Plugin(Frames) {}
+        HRESULT OnMediaEnd(int64_t, IUnknown* sender, uint32_t) override { return Pass(sender ? End : Goodbye); }
+        HRESULT OnMediaFlush(int64_t, IUnknown*, uint32_t) override { return Pass(Flush); }
+        HRESULT Pass(Of what) {
+            if (what == hangsIn) gate.Pass();
+            return S_OK;
+        }
+        std::atomic<int> hangsIn{End};
+        Gate gate;
+    };
+    const struct {
+        Of what;
+        std::function<HRESULT(TestList&, Plugin*)> call;
+        bool goesOn;
+    } cases[] = {
+        {Flush, [](TestList& list, Plugin*) { return list.playlist->PlaylistPosSet(1, 0, 0); }, true},
+        {Flush, [](TestList& list, Plugin*) { return list.file->FileNameSet(u"red", u"change_type=break out=0.2"); },
+         true},
+        {End, [](TestList& list, Plugin*) { return list.object->ObjectClose(); }, false},
+        {Goodbye, [](TestList& list, Plugin* it) { return list.playlist.As<IZPlugins>()->PluginsRemove(it); }, true},
+        {Goodbye, [](TestList& list, Plugin*) { return list.object->ObjectClose(); }, false},
+    };
+    for (const auto& [what, call, goesOn] : cases) {
+        OnePass list;
+        list.Add(LongFilm(), what == End ? Pictures(0, 4) : Pictures(0, 49));
+        list.Add(LongFilm(), Pictures(60, 69));
+        const auto plugin = MakeObject<Hanging>();
+        list.playlist.As<IZPlugins>()->PluginsAdd(plugin.Get());
+        ASSERT_EQ(list.Start(), S_OK);
+        if (what == End) plugin->gate.WaitInside();
+        plugin->hangsIn = what;
+        std::future<HRESULT> called = std::async(std::launch::async, [&] { return call(list, plugin.Get()); });
+        const bool isBack = called.wait_for(std::chrono::seconds(5)) == std::future_status::ready;
+        EXPECT_TRUE(isBack) << what;
+        if (isBack && goesOn) list.record.WaitForEvent("EOL");
+        plugin->gate.Open();
+        EXPECT_EQ(called.get(), S_OK);
+        list.Close();
+    }
+}
+
 TEST(PlaylistSteps, AnEndThatAStopOvertakesComesAgain) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
