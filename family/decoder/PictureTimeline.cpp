@@ -77,6 +77,10 @@ int64_t PictureTimeline::PlaceInTime(int64_t start) {
     return lastStart_ = start;
 }
 
+void PictureTimeline::DropHeld() {
+    if (next_) current_ = std::exchange(next_, std::nullopt);
+}
+
 // What the file says about its rate may be missing, count fields, or change on the way.
 void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
     if (keysOnly_ || second.isAfterGap) return;

@@ -40,6 +40,7 @@ public:
     // After a seek: the first span is the one that contains `wanted`.
     void Restart(int64_t wanted, bool keysOnly);
     void DropPictures();
+    void DropHeld();    // if there is a newer one
 
     // The next picture, once Next has said false. `origin` is media time 0 in the file's time.
     // isLong: it is given out in pieces, however long it is.

@@ -323,8 +323,10 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     }
     if (status != ReadStatus::End || !demuxer_.IsNetwork() || !demuxer_.WasBroken() || reconnected_) return status;
     reconnected_ = true;
-    const int64_t time = timeline_.NextStart();
-    const HRESULT hr = Reconnect(time, true);
+    // Segments go on with the very next picture. Else the last one, which came long ago, would show between others.
+    const bool isOld = !demuxer_.BringsSegments();
+    const HRESULT hr = Reconnect(isOld ? NextStart() : timeline_.NextStart(), true);
+    if (SUCCEEDED(hr) && isOld) timeline_.DropHeld();
     return SUCCEEDED(hr) ? ReadStatus::Ok : hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
 }
 

@@ -525,6 +525,21 @@ TEST(Stream, WithoutDataItConnectsOnceMoreAndGoesOn) {
     for (size_t i = 1; i < 150; ++i) EXPECT_GE(frames[i].start, frames[i - 1].end - 1) << i;
 }
 
+// The last picture that came, which would end where the next one begins.
+TEST(Stream, ShowsNothingOldOnceItIsConnectedAnew) {
+    Server server(Film(), false);
+    server.forLaterCallers = ReadWholeFile(MakeClip({.name = "again.ts", .firstNumber = 300}));
+    Player player(server.Url(), "read_url.max_wait=1000 network.buffer_min=0.1");
+    std::atomic<int> old{0};
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number < 300 && server.Callers() > 1) ++old;
+        return S_OK;
+    };
+    player.Start();
+    player.receiver->WaitFor(150);
+    EXPECT_EQ(old, 0);
+}
+
 TEST(Stream, ASenderThatComesBackLateIsFound) {
     const std::string film = "HTTP/1.1 200 OK\r\n\r\n" + Film();
     std::atomic<int> calls{0};
