@@ -273,6 +273,7 @@ private:
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
+    bool PlaysNews() override { return programme_.IsInterrupted(); }
     std::chrono::milliseconds LongestStand(bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);

@@ -18,5 +18,8 @@ inline constexpr uint32_t kAwaitsPictureTag = DataTag("AWPI");
 // Marks a list's last picture that goes out again while nothing comes. It doesn't tell where the item on air is: that
 // may have been sent elsewhere since, or not have shown anything yet.
 inline constexpr uint32_t kStandsInTag = DataTag("STIN");
+// Marks a picture of news: its time isn't one in the film that they interrupt. The converter may send it when that is
+// back, and one of the film when they have begun.
+inline constexpr uint32_t kNewsTag = DataTag("NEWS");
 
 }    // namespace nolvaret

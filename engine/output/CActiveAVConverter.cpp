@@ -441,6 +441,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     next.sourceTime = input.time;
     next.isAtSpeed = input.rate != 1;
     next.standsIn = HasMark(input.frame, kStandsInTag);
+    next.isNews = HasMark(input.frame, kNewsTag);
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
@@ -578,6 +579,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
             frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
             SetMark(frame.Get(), kAtSpeedTag);
         }
+        SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);

@@ -5,6 +5,7 @@
 
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -244,6 +245,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     }
     OnArrival();
     StampFrameTimecode(&time);
+    if (PlaysNews()) SetMark(step->frame.Get(), kNewsTag);
     bool cameAsLast = false;
     const double rate = PlaybackRate();
     const OutPoint position = OutPointCheck(&time, rate, &cameAsLast);

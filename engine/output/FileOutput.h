@@ -79,6 +79,7 @@ protected:
     virtual HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) = 0;
     // Seconds; where a network stream goes on that was off air, as far as its own object counts that.
     virtual double StreamTime() { return 0; }
+    virtual bool PlaysNews() { return false; }      // what interrupts the object's own film
     virtual bool CanStand(IUnknown* source) = 0;    // a stream, until the turn of its object
     virtual void StampFrameTimecode(Z_TIME* time) = 0;
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again

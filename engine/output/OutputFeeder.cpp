@@ -313,6 +313,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
     SetMark(frame, kAtSpeedTag, next.isAtSpeed);
     SetMark(frame, kStandsInTag, next.standsIn);
+    SetMark(frame, kNewsTag, next.isNews);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

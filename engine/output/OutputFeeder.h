@@ -25,7 +25,7 @@ struct AVConvertContext {
     CaptionQueue::Share captions;
     Z_TIME time{};
     Z_TIME sourceTime{};
-    bool isAtSpeed = false, standsIn = false;    // see kAtSpeedTag and kStandsInTag
+    bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
     std::u16string channel;
     ComPtr<IUnknown> sender;
 };

@@ -308,6 +308,7 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     own->FrameAVPropsSet(&sound.props);
     own->FrameAudioSet_I(sound.audioBytes, sound.audio);
     own->FrameTimeSet(&sound.time);
+    SetMark(own.Get(), kNewsTag, HasMark(frame->Get(), kNewsTag));
     *frame = std::move(own);
     return S_OK;
 }

@@ -611,19 +611,20 @@ int64_t CCoZItem::PlayPosition() const {
     return playPosition_;
 }
 
-int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store) {
+int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
-    bool stands = IsInterrupted();
+    const bool isInterrupted = IsInterrupted();
+    bool stands = isInterrupted || isNews == true;
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
-        const int64_t inBreak = playing->ItemTimeWithBreaks(position, store) - playing->ListOffset();
+        const int64_t inBreak = playing->ItemTimeWithBreaks(position, store, isNews) - playing->ListOffset();
         return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
     } else if (playing) {
-        played = playing->ItemTimeWithBreaks(position, store);      // its offset counts in our play time
-        place = playing->ListOffset() + playing->PlayPosition();    // stands while something interrupts the break
+        played = playing->ItemTimeWithBreaks(position, store, isNews);    // its offset counts in our play time
+        place = playing->ListOffset() + playing->PlayPosition();          // stands while something interrupts the break
         position = Breaks().PlayingKey();
         stands = false;    // what interrupts the item waits too
-    } else if (InterruptedAt()) {
+    } else if (isNews.value_or(isInterrupted) && !IsPlaylistItem()) {
         return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
         const int64_t inItem = position - range_.Get().in, inBreaks = Breaks().TimeBefore(position, true);

@@ -217,8 +217,9 @@ public:
     int64_t Position() const;        // in the inner object, as of the last frame or position
     int64_t PlayPosition() const;    // the same from the in point on, with the breaks before it
     // The time of a frame, of the playing break if there is one, as one in the list. It lies before the item's offset
-    // where an in point lies inside the frame. `store`: it is also where the item is now.
-    int64_t ItemTimeWithBreaks(int64_t position, bool store);
+    // where an in point lies inside the frame. `store`: it is also where the item is now. `isNews`: see kNewsTag; else
+    // what plays now tells.
+    int64_t ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews = {});
     int64_t GetBreakPosition(int64_t position);    // of a position in the inner object
     // For a frame of a live source: see LiveItemTime.
     bool GetItemInOut(Z_TIME* time, int64_t stood);

@@ -68,11 +68,11 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     int64_t start = listTime_;
     if (source) {
         const int64_t mediaTime = SourceTimeOf(frame).value_or(*time).rtStartTime;
-        start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag));
+        const bool isNews = HasMark(frame, kNewsTag), isOver = isNews && !ActiveForm(playing)->IsInterrupted();
+        if (!isOver) start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag), isNews);
         listTime_ = std::max(start, playing->ListOffset());
         if (overrides_.Get())
-            CountFrame(source, playing->IsInterrupted(), *time, time->rtStartTime - mediaTime,
-                       HasMark(frame, kAtSpeedTag));
+            CountFrame(source, isNews, *time, time->rtStartTime - mediaTime, HasMark(frame, kAtSpeedTag));
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);

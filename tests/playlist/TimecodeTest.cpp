@@ -128,6 +128,43 @@ TEST(Timecodes, AListCountsOnInNews) {
     }
 }
 
+// The converter sends each picture twice: once more after that, too.
+TEST(Timecodes, OfAFilmAreItsOwnWhileNewsComeAndGo) {
+    std::map<int, std::function<void()>> acts;    // while this picture is shown for the first time
+    int last = 0;
+    double place = 0;
+    OnePass list;
+    CountFrames(list, {50, 1}, "1");
+    Z_VID_PROPS format{};    // in which the numbers can be read
+    format.nWidth = 64, format.nHeight = 48, format.dblRate = 50;
+    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+    acts[8] = [&] {
+        const std::string news = "change_type=break " + Pictures(100, 149);
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    };
+    acts[110] = [&] {
+        EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, &place, nullptr), S_OK);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, place += 0.04, 0), S_OK);
+    };
+    list.Watch([&](IZFrame* frame) {
+        const int picture = NumberOf(frame);
+        if (picture < 0) return;
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        const int number = int(TimecodeToFrames(time.tcFrame, 50));
+        const int wanted = picture < 100 ? 2 * picture + number % 2 : picture > 100 ? last + 1 : number;
+        EXPECT_EQ(number, wanted) << picture;
+        last = number;
+        double now = 0;
+        list.playlist->PlaylistPosGet(nullptr, nullptr, &now, nullptr);
+        EXPECT_GE(now + 0.001, place) << picture;
+        if (const auto due = acts.extract(picture)) std::async(std::launch::async, due.mapped()).get();
+    });
+    list.Play();
+    EXPECT_TRUE(acts.empty());
+}
+
 TEST(Timecodes, APauseHoldsThatOfTheList) {
     constexpr Rate kOutputs[] = {{25, 1}, {30000, 1001}, {50, 1}};
     for (const Rate& output : kOutputs)
