@@ -27,7 +27,7 @@ int64_t ReadElementLength(AVIOContext* film) {
     return length;
 }
 
-// Of a Matroska film, as its header tells it. 0: that doesn't.
+// Of a Matroska film, as its header tells it. 0: it has none. A recorder tells it last, so until then it's endless.
 int64_t ReadWholeSize(AVIOContext* film) {
     constexpr unsigned kSegment = 0x18538067;
     constexpr int64_t kUnknown = (int64_t{1} << 56) - 1;
@@ -35,7 +35,7 @@ int64_t ReadWholeSize(AVIOContext* film) {
     avio_seek(film, 4, SEEK_SET);
     avio_skip(film, ReadElementLength(film));
     const int64_t length = avio_rb32(film) == kSegment ? ReadElementLength(film) : 0;
-    const int64_t size = length > 0 && length != kUnknown ? avio_tell(film) + length : 0;
+    const int64_t size = length == kUnknown ? kEndOfTime : length > 0 ? avio_tell(film) + length : 0;
     avio_seek(film, before, SEEK_SET);
     return size;
 }
