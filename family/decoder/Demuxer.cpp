@@ -340,6 +340,8 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
         av_seek_frame(input.get(), info->streams[readingMain_].index, before[readingMain_].read, AVSEEK_FLAG_BACKWARD);
     packages_.reset();
     if (file_ && format == "mxf") packages_.emplace();
+    fragments_.reset();
+    if (file_ && format.starts_with("mov") && FilmFragments().HaveCome(*file_)) fragments_.emplace();
     lateStreams_.Open(*input);
     input_ = std::move(input);
     readingMain_ = -1;
@@ -557,7 +559,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     const int64_t end = NowMs() + int64_t(ReadLimit());
     if (AVIOContext* file = file_ ? file_->Context() : nullptr) {
         const int64_t wait = ToRefTime(options_->readFileWait.Get() / 1000.0);
-        file_->Follow(mayWait && waitsForGrowth_ ? wait : 0);
+        file_->Follow(mayWait && waitsForGrowth_ ? wait : 0, !leavesOutLate_);
         file_->Endure(wait);
         file->eof_reached = file->error = 0;    // there may be more by now
     }
@@ -589,6 +591,8 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = !stop_;
             return IsCancelled(this) ? AVERROR_EXIT : error;
         }
+        if (error == AVERROR_EOF && AwaitFragments() && ReadIndexAgain() && Resume())
+            return ReadFrame(packet, streamIndex, mayWait);
         if (error == AVERROR_EOF || IsHangUp(error) || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
         if (error < 0 && IsCancelled(this)) {
             wasBroken_ = !stop_;
@@ -699,6 +703,29 @@ bool Demuxer::Resume() {
     }
     const int stream = Info()->streams[readingMain_].index;
     return av_seek_frame(input_.get(), stream, progress_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// FFmpeg looks for all fragments of a film when it opens that, and for none later.
+bool Demuxer::AwaitFragments() {
+    if (!fragments_) return false;
+    for (int64_t size = file_->Size();; size = file_->Size()) {
+        if (file_->HasGrown() && fragments_->HaveCome(*file_)) return true;
+        if (!file_->AwaitMoreThan(size)) return false;
+    }
+}
+
+bool Demuxer::ReadIndexAgain() {
+    AVFormatContext* again = avformat_alloc_context();
+    if (!again) return false;
+    file_->Follow(0);
+    avio_seek(file_->Context(), 0, SEEK_SET);
+    again->pb = file_->Context();
+    again->interrupt_callback = {IsCancelled, this};
+    AVDictionary* options = MakeOptions();
+    const int error = avformat_open_input(&again, nullptr, input_->iformat, &options);    // frees it on failure
+    av_dict_free(&options);
+    if (error >= 0) input_.reset(again);
+    return error >= 0;
 }
 
 // Where the earliest of the streams' last packets begins. A stream that has ended or is sparse doesn't count.
@@ -928,6 +955,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
     if (!isNetwork_) wasBroken_ = false;
     SetDeadline(ReadLimit());
+    if (AwaitFragments()) ReadIndexAgain();
     hasJoint_ |= clock_.HasJumped(readingMain_);
     const bool timesAreWrong = options_->bytesSeek.Get() || hasJoint_;
     progress_.assign(progress_.size(), {});

@@ -16,6 +16,7 @@
 #include "family/decoder/ClockRepair.h"
 #include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
+#include "family/decoder/FilmFragments.h"
 #include "family/decoder/FilmParts.h"
 #include "family/decoder/LateStreams.h"
 #include "family/decoder/LossFilter.h"
@@ -166,6 +167,8 @@ private:
     void RestBeforeAsking();
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool Resume();
+    bool AwaitFragments();
+    bool ReadIndexAgain();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
     void ReadInfoAgain(int lateStream);
@@ -223,7 +226,8 @@ private:
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
     // a row from its start. One for each second.
     std::map<int64_t, int64_t> keyBytes_;
-    std::optional<MxfPackages> packages_;    // of an MXF film, as long as it may lack its index
+    std::optional<FilmFragments> fragments_;    // of a film that may be recorded in them
+    std::optional<MxfPackages> packages_;       // of an MXF film, as long as it may lack its index
     bool isInRow_ = true, hasJoint_ = false;
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way

@@ -23,6 +23,8 @@ constexpr int kBufferBytes = 256 * 1024;
 // A recorder writes at least so often. Only then is a file that was written just now, but hasn't grown before our eyes
 // yet, held for a growing one.
 constexpr int64_t kWriterPause = 500 * kMillisecond;
+// Some write only every few seconds. Whoever reads ahead of the decoder has the time to wait for that.
+constexpr int64_t kLongestPause = 12 * kSecond;
 // Once seen growing, it counts as growing for so long.
 constexpr int64_t kGrowthMemory = 3 * kSecond;
 
@@ -30,7 +32,7 @@ constexpr int64_t kGrowthMemory = 3 * kSecond;
 int64_t AgeOf(const struct stat& info) {
     const auto dated = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
     const auto age = (WallNow().time_since_epoch() - dated) / ToDuration(1);
-    return age < -kWriterPause ? kWriterPause : std::clamp<int64_t>(age, 0, kWriterPause);    // ahead: not just now
+    return age < -kWriterPause ? kLongestPause : std::clamp<int64_t>(age, 0, kLongestPause);    // ahead: not just now
 }
 
 ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int size) {
@@ -119,10 +121,19 @@ bool FileInput::WaitForMore() {
         Steps::Read();
         Look();
         if (size_ > position_) return true;
-        if (ProcessClock().GetTime() - changed_ >= (grew_ ? maxWait_ : std::min(maxWait_, kWriterPause))) return false;
+        const int64_t shortest = grew_ ? maxWait_ : std::min(maxWait_, kWriterPause);
+        const int64_t longest = isAhead_ && !isAwaited_() ? std::max(shortest, kLongestPause) : shortest;
+        if (ProcessClock().GetTime() - changed_ >= longest) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return false;
+}
+
+bool FileInput::AwaitMoreThan(int64_t size) {
+    const int64_t before = std::exchange(position_, size);
+    const bool isThere = WaitForMore();
+    position_ = before;
+    return isThere;
 }
 
 bool FileInput::WaitForDisk() {

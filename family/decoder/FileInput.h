@@ -31,7 +31,13 @@ public:
     int ReadAt(int64_t byte, char* buffer, int size);
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
-    void Follow(int64_t maxWait) { maxWait_ = maxWait; }
+    // `isAhead`: longer, as long as nobody awaits it.
+    void Follow(int64_t maxWait, bool isAhead = false) {
+        maxWait_ = maxWait;
+        isAhead_ = isAhead;
+    }
+    // The same wait, for more than that.
+    bool AwaitMoreThan(int64_t size);
     // How long the next reads try again when the disk or the network folder answers with an error; reading ahead does
     // so for as long as it takes.
     void Endure(int64_t errors) { longestError_ = errors; }
@@ -56,6 +62,7 @@ private:
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t maxWait_ = 0;
+    bool isAhead_ = false;
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
 

@@ -743,9 +743,40 @@ TEST(Media, AGrowingFileIsOverWhenNothingMoreComes) {
     EXPECT_NEAR(player.Duration(), 8, 0.1);
 }
 
+// Its recorder writes a fragment, or a cluster, every few seconds.
+TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
+    const struct {
+        const char *name, *more;
+    } films[] = {
+        {"pieces.mp4", "-movflags frag_keyframe+empty_moov"},
+        {"pieces.mov", "-movflags frag_keyframe+empty_moov"},
+        {"pieces.mkv", ""},
+    };
+    for (const auto& [name, more] : films) {
+        SCOPED_TRACE(name);
+        const std::string film = ReadWholeFile(MakeClip({.name = name, .frames = 300, .more = more}));
+        const std::string path = MakeFile(name, film.substr(0, film.size() / 2));
+        std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - std::chrono::seconds(3));
+        Player player(path, "read_file.max_wait=700");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 110) return S_OK;
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));    // it has read ahead to the end then
+            std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 2);
+            return S_OK;
+        };
+        EXPECT_EQ(player.PlayToEnd().size(), 300);
+        player.receiver->Forget();
+        player.file->FilePosSet(10, 0);
+        EXPECT_EQ(player.PlayToEnd().front().number, 250);
+    }
+}
+
 // As when it was copied and the disk was full.
 TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
-    for (const auto& [name, more] : {std::pair("cut.mkv", ""), {"cut.mp4", "-movflags +faststart"}}) {
+    const char* asRecorded = "-metadata:s:v DURATION=00:00:08.000000000 -f matroska - >";    // its header tells 8 s
+    for (const auto& [name, more] :
+         {std::pair("cut.mkv", ""), {"cut.mp4", "-movflags +faststart"}, {"recorded.mkv", asRecorded}}) {
         SCOPED_TRACE(name);
         const std::string film = ReadWholeFile(MakeClip({.name = name, .frames = 200, .more = more}));
         Player player(MakeFile(name, film.substr(0, film.size() * 6 / 10)));
