@@ -1,11 +1,17 @@
 #include "playlist/IZSchedulerImpl.h"
 
+#include <algorithm>
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
 namespace {
+
+// Without the steps that keep due times apart.
+int64_t MomentOf(const ScheduleEntry& entry) { return entry.due / kMillisecond; }
 
 HRESULT GiveOut(const std::optional<ScheduleEntry>& entry, Z_DATETIME* time, BSTR* command, IZItem** task) {
     if (command) *command = nullptr;
@@ -46,10 +52,20 @@ HRESULT IZSchedulerImpl::SchedulerGetByTime(const Z_DATETIME* from, Z_DATETIME* 
 HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DATETIME* time, BSTR* command,
                                           IZItem** task) {
     return ComCall([&] {
-        std::optional<ScheduleEntry> entry;
-        for (int32_t i = 0; (entry = List().scheduler.Coming(i, !allTasks)); ++i)
-            if (List().scheduledStarts.WillPlay(*entry) && index-- <= 0) break;
-        return GiveOut(entry, time, command, task);
+        const auto wanted = static_cast<size_t>(std::max(index, 0));
+        std::vector<ScheduleEntry> coming;    // with all of the wanted one's time
+        for (int32_t i = 0; const std::optional<ScheduleEntry> entry = List().scheduler.Coming(i, !allTasks); ++i) {
+            if (coming.size() > wanted && MomentOf(*entry) != MomentOf(coming[wanted])) break;
+            if (List().scheduledStarts.WillPlay(*entry)) coming.push_back(*entry);
+        }
+        if (wanted >= coming.size()) return GiveOut({}, time, command, task);
+        // Items of one time play in the list's order.
+        std::ranges::stable_sort(coming, {}, [](const ScheduleEntry& entry) {
+            int32_t place = -1;
+            entry.item->ItemPosGet(nullptr, &place);
+            return std::pair(MomentOf(entry), place);
+        });
+        return GiveOut(coming[wanted], time, command, task);
     });
 }
 

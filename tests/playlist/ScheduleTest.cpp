@@ -252,6 +252,16 @@ TEST_F(Schedule, EndsWithItsList) {
     }
 }
 
+TEST_F(Schedule, NamesItemsOfOneTimeInTheListsOrder) {
+    const ComPtr<IZItem> first = Add("red", "out=10"), second = Add("blue", "out=10"), third = Add("green", "out=10");
+    StartAt(third, "13:00:00");
+    StartAt(second, "2024/05/17 13:00:00");
+    StartAt(first, "13:30:00");
+    EXPECT_EQ(Coming(), "[2024/05/17 13:00:00 blue][13:00:00 green][13:30:00 red]");
+    playlist->PlaylistReorder(2, -1);
+    EXPECT_EQ(Coming(), "[13:00:00 green][2024/05/17 13:00:00 blue][13:30:00 red]");
+}
+
 TEST_F(Schedule, CutsToAnItemAtItsTime) {
     for (const std::string state : {"closed", "stopped", "paused", "running"}) {
         ScheduledList list;
