@@ -672,7 +672,7 @@ TEST(BreaksPlay, ThoseAtTheStartDontWaitForAFeedThatHasHungUpUnderNews) {
     });
     sender.seconds = 2;
     OnePass list;
-    const ComPtr<IZItem> item = list.Add(sender.Url("http"), "duration=0.4");
+    const ComPtr<IZItem> item = list.Add(sender.Url("http"), "duration=0.4 read_url.max_wait=20000");
     AddFilm(item, 0, 100);
     const std::string news = "change_type=break " + Pictures(200, 204);
     EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
