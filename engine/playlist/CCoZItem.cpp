@@ -808,7 +808,10 @@ void CCoZItem::StandBehindBreak(bool forward) {
     const BreakList::PlayPoint point = Breaks().BehindPlaying(forward);
     const int64_t position = range_.Get().in + point.inItem;
     const bool isAtEnd = forward && point.isOver;
-    SetPositions(position, isAtEnd ? GetItemPlayDuration() : point.inItem + Breaks().TimeBefore(position, true));
+    const double rate = range_.Get().inputRate;
+    const int64_t shown = forward && point.inItem > 0 && rate > 0 ? ToRefTime(1 / rate) : 0;    // before the break
+    const int64_t place = point.inItem - shown + Breaks().TimeBefore(position, true);
+    SetPositions(position, isAtEnd ? GetItemPlayDuration() : place);
 }
 
 void CCoZItem::WaitAt(int64_t time) {
@@ -924,10 +927,12 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
             if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
+            const bool wasInterrupted = IsInterrupted();
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); FAILED(hr))
                 return hr;
             Record()->opening.Forget();
-            UpdateRange(PlayRange::Scope::WithPosition);
+            // Newer news don't move the film, which may stand behind a break.
+            if (!wasInterrupted || !IsInterrupted()) UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();
             return S_OK;
         }

@@ -821,6 +821,7 @@ TEST(BreaksPlay, OneThatFailsAtAFilmsEndDoesntCostTheQueuedFilm) {
     EXPECT_EQ(list.Play(), "0-19 50-59");
 }
 
+// The place is that of the film's last picture, and the break is over: also while newer news interrupt those.
 TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
@@ -830,16 +831,22 @@ TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
         const std::string news = "change_type=break " + Pictures(200, 249);
         EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
     };
-    acts[210] = [&] {
+    auto place = [&] {
         double time = -1;
         EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr), S_OK);
-        EXPECT_NEAR(time, 16 / 25.0, 0.001);
-        EXPECT_EQ(list.playlist->PlaylistPosSet(0, time, 0), S_OK);
+        EXPECT_NEAR(time, 15 / 25.0, 0.001);
+        return time;
     };
+    acts[210] = [&] {
+        place();
+        const std::string newer = "change_type=break " + Pictures(150, 189);
+        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(newer)), S_OK);
+    };
+    acts[160] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, place() + 1 / 25.0, 0), S_OK); };
     list.listener->onFrame = [&](const Record::Entry& frame) {
         if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
     };
-    EXPECT_EQ(list.Play(), "0-10 100-104 200-210 11-19");
+    EXPECT_EQ(list.Play(), "0-10 100-104 200-210 150-160 11-19");
 }
 
 // The operator's start leads on to what came meanwhile.
