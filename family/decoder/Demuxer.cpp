@@ -204,7 +204,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {EndsWait, this};
-    segments_ = std::make_unique<SegmentInput>(*input);
+    segments_ = std::make_unique<SegmentInput>(*input, std::chrono::milliseconds(options_->readUrlWait.Get()));
     std::string name = target_;
     std::unique_ptr<FileInput> description;
     std::unique_ptr<FileInput>& file = DescribesFeed(target_) ? description : file_;

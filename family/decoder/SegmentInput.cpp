@@ -4,13 +4,33 @@
 #include <cstdlib>
 #include <cstring>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 namespace nolvaret {
 
-constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
+namespace {
 
-SegmentInput::SegmentInput(AVFormatContext& feed) : open_(feed.io_open), close_(feed.io_close2) {
+using Clock = std::chrono::steady_clock;
+
+constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
+constexpr std::chrono::milliseconds kAskAgain{500}, kLookAgain{20};
+
+// Also by hanging up in place of an answer.
+bool HasServerFailed(int error) {
+    constexpr int kFailures[] = {AVERROR_HTTP_SERVER_ERROR, AVERROR_EOF,        AVERROR(ECONNREFUSED),
+                                 AVERROR(ECONNRESET),       AVERROR(ETIMEDOUT), AVERROR(EIO)};
+    return std::ranges::find(kFailures, error) != std::end(kFailures);
+}
+
+bool IsInterrupted(const AVFormatContext& feed) {
+    return feed.interrupt_callback.callback(feed.interrupt_callback.opaque);
+}
+
+}    // namespace
+
+SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait)
+    : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait) {
     feed.opaque = this;
     feed.io_open = Open;
     feed.io_close2 = Close;
@@ -35,15 +55,39 @@ bool SegmentInput::HasBegunAnew() {
 // connection's checksum.
 int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
-    const int error = input.open_(feed, place, url, flags, options);
-    if (error >= 0 && !input.answeredAt_) input.answeredAt_ = std::chrono::steady_clock::now();
-    if (error < 0 || !feed->iformat || std::strcmp(feed->iformat->name, "hls") != 0) return error;
+    const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
+    const bool isSegment = isHls && !std::strstr(url, ".m3u");
+    const int error = isSegment ? input.OpenSegment(feed, place, url, flags, *options)
+                                : input.open_(feed, place, url, flags, options);
+    if (error >= 0 && !input.answeredAt_) {
+        input.answeredAt_ = Clock::now();
+        // Isn't used for this connection any more, but FFmpeg gives it to those for segments and new playlists.
+        av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
+                       AV_OPT_SEARCH_CHILDREN);
+    }
+    if (error < 0 || !isHls) return error;
     AVIOContext& bytes = **place;
     Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos};
     bytes.checksum = reinterpret_cast<unsigned long>(&connection);
     bytes.checksum_ptr = bytes.buf_ptr;
     bytes.update_checksum = BeforeRefill;
     return error;
+}
+
+// FFmpeg would leave it out, and all others while its server fails.
+int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
+                              const AVDictionary* options) {
+    std::optional<Clock::time_point> end;
+    for (;;) {
+        AVDictionary* own = nullptr;    // what is used is taken out
+        av_dict_copy(&own, options, 0);
+        const int error = open_(feed, place, url, flags, &own);
+        av_dict_free(&own);
+        if (!HasServerFailed(error)) return error;
+        if (!end) end = Clock::now() + longestWait_;
+        for (const auto next = Clock::now() + kAskAgain; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
+            if (Clock::now() > *end || IsInterrupted(*feed)) return error;
+    }
 }
 
 int SegmentInput::Close(AVFormatContext* feed, AVIOContext* connection) {

@@ -13,8 +13,9 @@ namespace nolvaret {
 
 class SegmentInput {
 public:
-    // For a stream that isn't open yet, and has to be closed first.
-    explicit SegmentInput(AVFormatContext& feed);
+    // For a stream that isn't open yet, and has to be closed first. A server that says nothing for `longestWait` is
+    // asked anew, and one that fails as long.
+    SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait);
     SegmentInput(const SegmentInput&) = delete;
     SegmentInput& operator=(const SegmentInput&) = delete;
 
@@ -37,6 +38,8 @@ private:
     };
 
     static int Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options);
+    int OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
+                    const AVDictionary* options);
     static int Close(AVFormatContext* feed, AVIOContext* connection);
     static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
     void ReadNew();
@@ -45,6 +48,7 @@ private:
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
+    const std::chrono::milliseconds longestWait_;
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext*, Connection> connections_;
     std::map<std::string, int64_t> behind_;    // a number that each playlist has left behind, by its address

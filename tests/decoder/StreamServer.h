@@ -59,7 +59,7 @@ inline std::string Later(int id, const std::string& film, double share) {
     return sent;
 }
 
-// What to say to a request.
+// What to say to a request. Nothing: the caller waits in vain.
 using Answer = std::function<std::string(const std::string&)>;
 
 // Gives each caller the content, then hangs up, or says no more.
@@ -110,7 +110,7 @@ private:
                 if (atHalf && at < content.size() / 2 && at + part >= content.size() / 2) atHalf();
                 at += part;
             }
-            if (!hangsUp_) {
+            if (!hangsUp_ || (answer_ && content.empty())) {
                 callers_.push_back(caller);
                 continue;
             }

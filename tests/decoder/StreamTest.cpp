@@ -1141,6 +1141,41 @@ TEST(Stream, ALivePlaylistMayBeMissingForAWhile) {
     }
 }
 
+// A server that fails for a moment is asked again, and so is one that hasn't answered. Nothing is left out.
+TEST(Stream, SegmentsMayBeLongInComing) {
+    const std::string prefix = CutIntoSegments(
+        MakeClip({.name = "failing.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"}), "failing");
+    const std::string fails = "HTTP/1.1 503 Busy\r\nConnection: close\r\n\r\n", hangsUp = "HTTP", saysNothing;
+    const struct {
+        bool isLive;
+        const char* asked;    // of which the second request, or a segment's first, isn't met
+        std::string answer;
+    } cases[] = {
+        {false, "/3.ts", fails},      {false, "/3.ts", hangsUp},    {true, "/3.ts", fails},
+        {true, "/3.ts", saysNothing}, {true, ".m3u8", saysNothing},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.asked + test.answer);
+        int lists = 0, requests = 0;
+        Server server("", true, [&](const std::string& request) {
+            const bool isList = request.find(".m3u8") != request.npos;
+            if (request.find(test.asked) != request.npos && ++requests == (isList ? 2 : 1)) return test.answer;
+            if (!isList) return Found(ReadWholeFile(prefix + request[5]));
+            const bool isWhole = ++lists > 1 || !test.isLive;
+            std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+            for (int i = 0; i < (isWhole ? 6 : 4); ++i) list += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+            return Found(list + (isWhole ? "#EXT-X-ENDLIST\n" : ""));
+        });
+        const auto begin = std::chrono::steady_clock::now();
+        Player player(server.Url("http") + "/live.m3u8", "::live_start_index=0 read_url.max_wait=1000");
+        ASSERT_EQ(player.opened, S_OK);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+        ASSERT_EQ(frames.size(), 150);
+        for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
+    }
+}
+
 // It counts its segments and its times from the beginning again.
 TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
     const auto cut = [](const char* name, int first) {
