@@ -1,5 +1,6 @@
 #include "family/live/LiveReader.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -46,13 +47,26 @@ HRESULT LiveReader::Run(ThreadControl& thread, const Output& output) {
     return S_OK;
 }
 
+// In the dark a camera sends fewer pictures than it has announced: the next one lasts for them too, with their sound.
+int64_t LiveReader::MissingBefore(int64_t time) {
+    const AVRational frame = av_inv_q(video_.Rate());
+    const int64_t length = FromStreamTime(1, frame), passed = FromStreamTime(count_, frame);
+    const int64_t late = begin_ == kNoTime || time == kNoTime ? kNoTime : time - begin_ - passed;
+    if (late < -length || late > ToRefTime(kLongestSilence.count())) {    // its clock has jumped, or is faster
+        begin_ = time == kNoTime ? kNoTime : time - passed;
+        return 0;
+    }
+    return std::max<int64_t>(0, (late + length / 4) / length);    // they don't come quite evenly
+}
+
 HRESULT LiveReader::MakeFrame(PicturePtr picture, ComPtr<IZFFrame_I>* frame) {
     const uint32_t flags = count_ == 0 ? eZFF_Live | eZFF_Break : uint32_t{eZFF_Live};
     Span span;
     span.picture = std::move(picture);
     span.rate = video_.Rate();
     span.start = FromStreamTime(count_, av_inv_q(span.rate));
-    span.end = FromStreamTime(++count_, av_inv_q(span.rate));
+    count_ += 1 + MissingBefore(span.picture->pts);
+    span.end = FromStreamTime(count_, av_inv_q(span.rate));
     if (HRESULT hr = builder_.Build(span, sound_.Format(), sound_.TakeUntil(span.end), flags, frame); FAILED(hr))
         return hr;
 

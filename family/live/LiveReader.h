@@ -29,11 +29,13 @@ public:
 private:
     HRESULT Run(ThreadControl& thread, const Output& output);
     HRESULT MakeFrame(PicturePtr picture, ComPtr<IZFFrame_I>* frame);
+    int64_t MissingBefore(int64_t time);
 
     VideoDevice video_;
     LiveSound sound_;
     FrameBuilder builder_{eZFCC_Default};
-    int64_t count_ = 0;    // of frames
+    int64_t count_ = 0;          // of frames, with the missing ones
+    int64_t begin_ = kNoTime;    // by the device's clock
     CSimpleThread<LiveReader> thread_;
 };
 

@@ -100,6 +100,7 @@ HRESULT VideoDevice::Read(PicturePtr* picture) {
             avcodec_receive_frame(decoder_.get(), decoded.get()) < 0)
             return S_FALSE;
     }
+    decoded->pts = FromStreamTime(decoded->pts, device_->streams[0]->time_base);
     *picture = std::move(decoded);
     return S_OK;
 }

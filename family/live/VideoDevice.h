@@ -24,7 +24,8 @@ public:
     HRESULT Open(Kind kind, const std::string& address);
     AVRational Rate() const { return rate_; }
 
-    // Waits for a frame's time at most. S_FALSE: no picture yet. A failure: the device has ended or gone.
+    // Waits for a frame's time at most. S_FALSE: no picture yet. A failure: the device has ended or gone. The picture's
+    // pts is by the device's clock, in 100 ns.
     HRESULT Read(PicturePtr* picture);
 
 private:

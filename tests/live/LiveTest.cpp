@@ -94,6 +94,20 @@ TEST_F(Live, TheTestSignalPlaysBetweenTwoFilms) {
     EXPECT_THAT(pictures, SizeIs(25));
 }
 
+// It has announced 50 pictures a second, and sends every second one, as a camera does in the dark.
+TEST_F(Live, APictureLastsWithItsSoundHoweverFewCome) {
+    const ComPtr<ZLive> live = Running("testsrc2=s=64x48:r=50,realtime,select='not(mod(n,2))'");
+    Add(live)->FileInOutSet(0, 3);
+    const auto begin = std::chrono::steady_clock::now();
+    const std::vector<KeptFrame> frames = list.PlayToEnd();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+    ASSERT_GE(frames.size(), 75u);
+    for (size_t i = 0; i < frames.size(); ++i) {
+        const std::vector<int16_t> samples = frames[i].Samples();
+        EXPECT_LT(std::ranges::count(samples, 0), std::ssize(samples) / 10) << i;
+    }
+}
+
 TEST_F(Live, AChoiceMadeOnTheItemIsSavedAndLoaded) {
     EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, u"movie=/etc/passwd", u"live"), Z_E_NO_ENTRY);
     const ComPtr<IZItem> item = list.Add("", "live");
