@@ -281,7 +281,9 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
     // search takes.
-    const bool isLive = input->pb && !(input->pb->seekable & AVIO_SEEKABLE_NORMAL) && avio_size(input->pb) <= 0;
+    const bool isLive = input->pb && avio_size(input->pb) <= 0;
+    // Where the server claims to send any part, FFmpeg would call it again and again behind a hang-up.
+    if (isLive) av_opt_set_int(input->pb, "reconnect", 0, AV_OPT_SEARCH_CHILDREN);
     // An FLV tells its length a little later. Others then only seem to: a feed in fragments as long as the first is.
     const bool tellsLength = input->duration > 0 || std::strcmp(input->iformat->name, "flv") == 0;
     const bool isRadio = isLive && IsRadio(input->pb);

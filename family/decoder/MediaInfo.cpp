@@ -153,16 +153,18 @@ bool OpensSegments(const AVFormatContext& file) {
     return isIn("hls") || isIn("dash") || isIn("rtsp") || isIn("sdp") || isIn("concat");
 }
 
+// Some web servers claim that of a live feed too, but they tell no size.
+bool SendsAnyPart(AVIOContext& source) { return (source.seekable & AVIO_SEEKABLE_NORMAL) && avio_size(&source) > 0; }
+
 // A film from a server that only sends it from its beginning.
 bool IsOneWay(const AVFormatContext& file, bool isFilm) {
-    return !OpensSegments(file) && file.pb && !(file.pb->seekable & AVIO_SEEKABLE_NORMAL) &&
-           (isFilm || avio_size(file.pb) > 0);
+    return !OpensSegments(file) && file.pb && !SendsAnyPart(*file.pb) && (isFilm || avio_size(file.pb) > 0);
 }
 
 // A local list is a film also where its length isn't known, and then it only goes on.
 bool CanSeek(const AVFormatContext& file) {
     if (IsFilmList(file) && (file.flags & AVFMT_FLAG_CUSTOM_IO)) return true;
-    return OpensSegments(file) ? file.duration > 0 : file.pb && (file.pb->seekable & AVIO_SEEKABLE_NORMAL);
+    return OpensSegments(file) ? file.duration > 0 : file.pb && SendsAnyPart(*file.pb);
 }
 
 // Each track keeps its number. New ones take those of tracks that have gone, or follow.

@@ -43,9 +43,12 @@ TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     chunk << "Transfer-Encoding: chunked\r\n\r\n" << std::hex << film.size() << "\r\n" << film << "\r\n0\r\n\r\n";
     struct {
         std::string scheme, sent;
-    } cases[] = {{"tcp", film}, {"http", header + "\r\n" + film}, {"http", header + chunk.str()}};
+    } cases[] = {{"tcp", film},
+                 {"http", header + "\r\n" + film},
+                 {"http", header + chunk.str()},
+                 {"http", header + "Accept-Ranges: bytes\r\n\r\n" + film}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(c.scheme + c.sent.substr(0, 30));
+        SCOPED_TRACE(c.scheme + c.sent.substr(0, 40));
         Server server(c.sent, true, c.scheme == "http" ? [&](const std::string&) { return c.sent; } : Answer());
         Player player(server.Url(c.scheme));
         ASSERT_EQ(player.opened, S_OK);
