@@ -70,6 +70,22 @@ constexpr std::string_view kOfTheFilm[] = {"video_track",
                                            "aspect_ratio",
                                            "format_3d"};
 
+// FFmpeg's own options, whose names begin like this, are said about one film too.
+constexpr std::string_view kForFFmpeg = "::";
+
+// As paths they lead to a child without a name. One attribute each, they go wherever the target's other options go.
+void KeepFFmpegOptions(XMLParse::CoXMLNode& params) {
+    const XMLNodePtr given = params.FindChild({""});
+    if (!given) return;
+    for (auto& [name, value] : given->GetAttributes()) params.SetAttributeT(std::string(kForFFmpeg) + name, value);
+    params.RemoveChild(&*given);
+}
+
+void RemoveFFmpegOptions(XMLParse::CoXMLNode& options) {
+    for (auto& [name, value] : options.GetAttributes())
+        if (name.starts_with(kForFFmpeg)) options.RemoveAttribute(name);
+}
+
 using Clock = std::chrono::steady_clock;
 using Present = FileReaders::Present;
 
@@ -135,6 +151,7 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         XMLNodePtr node = XMLParse::CreateNode("file");
         ParseAttributes(node, ToUtf8(params), {.paths = true});
+        KeepFFmpegOptions(*node);
         return FileNameSetEx(ToUtf8(path), node);
     });
 }
@@ -639,6 +656,7 @@ WaitingTarget CCoZFile::MakeTarget(const Change& change) {
         node->RemoveAttribute("duration");
     if (change.isOtherFilm) {
         node->RemoveAttributes(kOfTheFilm);
+        RemoveFFmpegOptions(*node);
         MergeAttributes(NewObjectsFile(), node, eZUT_Update, kOfTheFilm);
     }
     MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);

@@ -243,6 +243,24 @@ TEST(FileObject, KeepsItsStateInADocument) {
     EXPECT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, u"<m_config/>", nullptr), E_INVALIDARG);
 }
 
+// FFmpeg refuses the film then. So does it when the object comes out of a document, and for a single picture.
+TEST(FileObject, HandsOptionsToFFmpeg) {
+    const std::string film = MakeClip({.name = "short.mp4", .frames = 50});
+    for (const auto& [only, opens] : {std::pair("mov", true), {"avi", false}}) {
+        SCOPED_TRACE(only);
+        TestFile given, loaded;
+        ASSERT_EQ(given.Load(film, std::string("::format_whitelist=") + only), S_OK);
+        BStr document;
+        ASSERT_EQ(given.object.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr), S_OK);
+        ASSERT_EQ(loaded.object.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        for (TestFile* each : {&given, &loaded}) {
+            ComPtr<IZFrame> frame;
+            EXPECT_EQ(SUCCEEDED(each->file->FileFrameGet(1, 0, frame.Put())), opens);
+            EXPECT_EQ(SUCCEEDED(each->object->ObjectStart(nullptr)), opens);
+        }
+    }
+}
+
 TEST(FileObject, PointsInSecondsReplaceLoadedTimecodes) {
     TestFile test, loaded;
     const std::string film = MakeClip({.name = "short.mp4", .frames = 50});
