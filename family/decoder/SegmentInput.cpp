@@ -61,9 +61,10 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
                                 : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
         input.answeredAt_ = Clock::now();
-        // Isn't used for this connection any more, but FFmpeg gives it to those for segments and new playlists.
-        av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
-                       AV_OPT_SEARCH_CHILDREN);
+        // An HTTP connection doesn't use it any more, but FFmpeg gives it to those for segments and new playlists.
+        if (std::string_view(url).starts_with("http"))
+            av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
+                           AV_OPT_SEARCH_CHILDREN);
     }
     if (error < 0 || !isHls) return error;
     AVIOContext& bytes = **place;
