@@ -571,6 +571,12 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         Steps::Read();
         const int error = av_read_frame(input_.get(), packet);
         // A packet that came all the same is cut off.
+        if (LacksRest()) {
+            av_packet_unref(packet);
+            if (!std::exchange(hasResumed, true) && Resume()) continue;
+            wasBroken_ = !stop_ && !hasCommand_;
+            return AVERROR_EXIT;
+        }
         if (isRemote && IsCancelled(this) && !std::exchange(hasResumed, true) && Resume()) {
             av_packet_unref(packet);
             continue;
@@ -688,15 +694,25 @@ bool Demuxer::WillJoinIn(const MediaProgram& program, int streamIndex) const {
     });
 }
 
-// Reconnects to a file server that has fallen silent, a little before the last packet; CameBefore drops the repeats.
+// The server of a film has hung up before all of it had come.
+bool Demuxer::LacksRest() const {
+    const AVIOContext* connection = input_->pb;
+    return connection && connection->eof_reached && Info()->isOneWay && connection->pos < avio_size(input_->pb);
+}
+
+// Reconnects to a file server that has fallen silent or hung up, before the last packet; CameBefore drops the repeats.
 bool Demuxer::Resume() {
-    if (stop_ || isNetwork_ || readingMain_ < 0 || progress_[readingMain_].read == kNoTime) return false;
-    for (Progress& line : progress_) line.known = line.read;
+    if (stop_ || isNetwork_ || readingMain_ < 0) return false;
+    for (Progress& line : progress_) {
+        line.known = line.read;
+        line.at = -1;
+    }
     SetDeadline(options_->readUrlWait.Get());
+    if (Info()->isOneWay) return BeginAgain();
+    if (progress_[readingMain_].read == kNoTime) return false;
     if (AVIOContext* connection = input_->pb) {
         connection->error = 0;
         // A transport stream has no index: the search for a time would take a dozen requests, and its clock may jump.
-        if (clock_.MayJump() && Info()->isOneWay) return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
         if (clock_.MayJump() && progress_[readingMain_].readAt >= 0) {
             avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
             return av_seek_frame(input_.get(), -1, ResumeByte(), AVSEEK_FLAG_BYTE) >= 0;
@@ -705,6 +721,23 @@ bool Demuxer::Resume() {
     }
     const int stream = Info()->streams[readingMain_].index;
     return av_seek_frame(input_.get(), stream, progress_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+}
+
+// The server may just be starting anew, and refuse us for a while.
+bool Demuxer::BeginAgain() {
+    std::unique_ptr<SegmentInput> before = std::move(segments_);    // until its film is closed
+    MediaFilePtr again;
+    while (FAILED(OpenInput(&again, nullptr)) && !stop_ && !hasCommand_ && !IsCancelled(this)) RestBeforeAsking();
+    const std::shared_ptr<const MediaInfo> info = Info();
+    const MediaStream& main = info->streams[readingMain_];
+    if (again && avformat_find_stream_info(again.get(), nullptr) >= 0 && unsigned(main.index) < again->nb_streams &&
+        again->streams[main.index]->codecpar->codec_id == main.codec->codec_id) {
+        input_ = std::move(again);
+        return true;
+    }
+    again.reset();
+    segments_ = std::move(before);
+    return false;
 }
 
 // FFmpeg looks for all fragments of a film when it opens that, and for none later.
@@ -741,6 +774,9 @@ int64_t Demuxer::ResumeByte() const {
 
 bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
     Progress& line = progress_[streamIndex];
+    if (packet.pos >= 0) line.at = packet.pos;
+    // Of a film that comes from its beginning again the bytes tell: times may come twice in a joined one.
+    if (line.known != kNoTime && clock_.MayJump() && Info()->isOneWay && line.at < line.readAt) return true;
     if (packet.dts == AV_NOPTS_VALUE) return line.known != kNoTime && !repeatsSegments_;
     if (line.known != kNoTime && packet.dts <= line.known) {
         const AVRational base = input_->streams[packet.stream_index]->time_base;

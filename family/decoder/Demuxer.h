@@ -141,6 +141,7 @@ private:
         // When packets are decoded: the last that came, and up to when they had come before
         int64_t read = kNoTime, known = kNoTime;
         int64_t readAt = -1;    // the byte at which the last one began
+        int64_t at = -1;        // the same of what comes again
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
@@ -166,7 +167,9 @@ private:
     bool LacksPlaylist() const;
     void RestBeforeAsking();
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
+    bool LacksRest() const;
     bool Resume();
+    bool BeginAgain();
     bool AwaitFragments();
     bool ReadIndexAgain();
     int64_t ResumeByte() const;

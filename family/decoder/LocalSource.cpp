@@ -36,7 +36,7 @@ ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
     if (status == ReadStatus::End && demuxer_->IsCutOff()) return ReadStatus::Unreadable;
     if (status != ReadStatus::Ok) return status;
     // Some files can't tell exactly how long they are until they have been played.
-    const bool isWhole = readsAll_ && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork();
+    const bool isWhole = readsAll_ && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork() && !demuxer_->WasBroken();
     if (next->isLast && isWhole) SetDuration(next->end);
     Hold hold(lock_);
     timecode_ = frames_.Builder().timecode.Start();

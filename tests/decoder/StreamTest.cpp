@@ -36,6 +36,13 @@ std::string Film() {
     return ReadWholeFile(MakeClip({.name = "stream.ts", .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
 }
 
+std::string_view PixelsOf(const Taken& taken) {
+    int32_t size = 0;
+    uint8_t* pixels = nullptr;
+    taken.frame->FrameVideoGetBytes(&size, &pixels);
+    return {reinterpret_cast<const char*>(pixels), static_cast<size_t>(size)};
+}
+
 // Its sender hangs up, or marks the end.
 TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     const std::string film = Film(), header = "HTTP/1.1 200 OK\r\n";
@@ -142,6 +149,67 @@ TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
         player.receiver->Forget();
         player.file->FilePosSet(2, 0);
         EXPECT_EQ(player.receiver->WaitFor(1).number, 50);
+    }
+}
+
+// It has waited too long for a receiver that paused, or is started anew. It sends the film from its beginning only.
+TEST(Stream, AFileFromASimpleServerGoesOnWhenThatHangsUp) {
+    const std::string noisy = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -b:v 3M -vf noise=alls=20:allf=t";
+    // A transport stream of more than a minute has many times that the new connection tells again.
+    const Clip clips[] = {{.name = "hung.ts", .frames = 400, .rate = 5, .video = noisy},
+                          {.name = "mute.ts", .video = noisy + " -bf 2", .soundSeconds = 0},
+                          {.name = "hung.mkv", .video = noisy + " -bf 2"},
+                          {.name = "mute.mkv", .video = noisy, .soundSeconds = 0},
+                          {.name = "hung.mp4", .video = noisy + " -bf 2", .more = "-movflags faststart"},
+                          {.name = "mute.mp4", .video = noisy, .soundSeconds = 0, .more = "-movflags faststart"}};
+    for (const Clip& clip : clips) {
+        const std::string film = ReadWholeFile(MakeClip(clip));
+        const auto play = [&](double share) {
+            std::atomic<int> calls{0};
+            Server server("", true, [&](const std::string&) {
+                const size_t sent = calls++ == 0 ? size_t(share * double(film.size())) : film.size();
+                return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n" +
+                       film.substr(0, sent);
+            });
+            Player player(server.Url("http"));
+            player.receiver->keepsFrames = player.receiver->keepsSound = true;
+            EXPECT_EQ(player.opened, S_OK);
+            const std::vector<Taken> frames = player.PlayToEnd();
+            EXPECT_EQ(calls, share < 1 ? 2 : 1);
+            EXPECT_NEAR(player.Duration(), double(clip.frames) / clip.rate, 0.1);
+            return std::pair(frames, player.receiver->sound);
+        };
+        const auto [whole, sound] = play(1);
+        ASSERT_EQ(whole.size(), clip.frames) << clip.name;
+        for (double share : {0.5, 0.9}) {
+            SCOPED_TRACE(clip.name + " " + std::to_string(share));
+            const auto [frames, heard] = play(share);
+            ASSERT_EQ(frames.size(), whole.size());
+            for (size_t i = 0; i < frames.size(); ++i)
+                ASSERT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[i])) << i << " " << frames[i].number;
+            EXPECT_TRUE(heard == sound);
+        }
+    }
+}
+
+// Only then the film is over, and no shorter for it.
+TEST(Stream, AFileFromASimpleServerEndsWhenThatStaysAway) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "away.mkv", .video = "-c:v libx264 -preset ultrafast"}));
+    for (const bool comesBack : {true, false}) {
+        std::atomic<int> calls{0};
+        Server server("", true, [&](const std::string&) {
+            const int call = calls++;
+            if (call > 0 && !(comesBack && call > 2)) return std::string("HTTP/1.1 503 Starting\r\n\r\n");
+            return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n" +
+                   film.substr(0, call == 0 ? film.size() / 2 : film.npos);
+        });
+        Player player(server.Url("http"), comesBack ? "" : "read_url.max_wait=1000");
+        ASSERT_EQ(player.opened, S_OK);
+        const size_t played = player.PlayToEnd().size();
+        EXPECT_EQ(played == 100, comesBack) << played;
+        EXPECT_GT(played, 20);
+        EXPECT_EQ(player.packer.As<IZHosted_I>()->SignalGet_I(), comesBack ? StreamSignal::Good : StreamSignal::Gone);
+        EXPECT_NEAR(player.Duration(), 4, 0.1);
     }
 }
 
@@ -420,13 +488,6 @@ TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
         }
         EXPECT_EQ(frames.back().number, 199);
     }
-}
-
-std::string_view PixelsOf(const Taken& taken) {
-    int32_t size = 0;
-    uint8_t* pixels = nullptr;
-    taken.frame->FrameVideoGetBytes(&size, &pixels);
-    return {reinterpret_cast<const char*>(pixels), static_cast<size_t>(size)};
 }
 
 // A few packets are lost, and each picture of up to a second refers to what they brought.
