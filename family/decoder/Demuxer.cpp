@@ -88,6 +88,12 @@ int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
+// Where an MXF index doesn't tell that pictures are reordered, FFmpeg shows each when it is decoded.
+bool LacksOrder(const AVPacket& key, const AVFormatContext& film) {
+    return std::strcmp(film.iformat->name, "mxf") == 0 && key.pts == key.dts &&
+           film.streams[key.stream_index]->codecpar->video_delay > 0;
+}
+
 const FilmPart& PartAt(const std::vector<FilmPart>& parts, int64_t byte) {
     return *std::prev(std::ranges::upper_bound(parts.begin() + 1, parts.end(), byte, {}, &FilmPart::byte));
 }
@@ -638,6 +644,9 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             !CameBefore(*packet, *streamIndex)) {
             if (std::exchange(hasJumped_, false)) clock_.Begin(PartAt(parts_, packet->pos).offset);
             const AVStream& stream = *input_->streams[*streamIndex];
+            Progress& line = progress_[*streamIndex];
+            if (packet->flags & AV_PKT_FLAG_KEY) line.lacksOrder = LacksOrder(*packet, *input_);
+            if (line.lacksOrder) packet->pts = AV_NOPTS_VALUE;
             clock_.Correct(*packet, *streamIndex, readingMain_, stream.time_base, file_ && file_->HasGrown(),
                            ArrivalOf(stream));
             tape_.Record(*packet);

@@ -140,8 +140,9 @@ private:
     struct Progress {
         // When packets are decoded: the last that came, and up to when they had come before
         int64_t read = kNoTime, known = kNoTime;
-        int64_t readAt = -1;    // the byte at which the last one began
-        int64_t at = -1;        // the same of what comes again
+        int64_t readAt = -1;        // the byte at which the last one began
+        int64_t at = -1;            // the same of what comes again
+        bool lacksOrder = false;    // its packets don't tell when they are shown
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
