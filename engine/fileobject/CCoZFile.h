@@ -269,6 +269,8 @@ private:
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
+    bool IsRelay();
+    void GoOnBehindDuration(Z_TIME* time);
     bool WaitsForFade();
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
@@ -358,6 +360,7 @@ private:
     std::atomic<bool> endedWithMedia_{false};    // and not at an out point
     std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects
     std::atomic<bool> fadesOut_{false};          // and we go on behind our range
+    std::atomic<bool> hasSuccessor_{false};      // in its item, and only fades out here
     std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
     std::atomic<double> leftAt_{-1};             // and where, in a nested list
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film

@@ -645,6 +645,14 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     return OutPoint::Inside;
 }
 
+bool CCoZFile::IsRelay() { return static_cast<bool>(readers_.Current().As<IZRelay_I>()); }
+
+// Another object's frames are marked as the last where our "duration" ends: that object has more.
+void CCoZFile::GoOnBehindDuration(Z_TIME* time) {
+    if ((fadesOut_ || hasSuccessor_) && (time->eFFlags & eZFF_Last) && IsRelay())
+        time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
+}
+
 bool CCoZFile::HasNewEnd() {
     if (IsTimedByList()) return false;
     RangeEnd end;
@@ -652,6 +660,7 @@ bool CCoZFile::HasNewEnd() {
         Hold hold(rangeEndLock_);
         end = rangeEnd_;
     }
+    GoOnBehindDuration(&end.time);
     return PlaceInRange(end.time, rate_) < end.place;
 }
 
@@ -660,12 +669,10 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     // The film has turned round while its last frame was on the way here: more follows that now.
     const bool isReverse = time->eFFlags & eZFF_Reverse;
     if (isReverse != (rate < 0) && !IsStreamTarget()) time->eFFlags &= ~eZFF_Last;
-    // Another object's frames are marked so where our range ends.
-    if (fadesOut_ && (time->eFFlags & eZFF_Last) && readers_.Current().As<IZRelay_I>())
-        time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
+    GoOnBehindDuration(time);
     const double start = ToSeconds(time->rtStartTime);
     if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
-    if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = true;
+    if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = !IsRelay();
     const OutPoint result = PlaceInRange(*time, rate);
     if (result != OutPoint::Inside) {
         Hold hold(rangeEndLock_);

@@ -368,6 +368,30 @@ TEST(PlaylistRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
     }
 }
 
+// The other list has more. Also where the item is the last one of a nested list.
+TEST(PlaylistRelay, PlaysOnBehindItsDurationInAFade) {
+    for (std::string_view params : {"duration=0.8", "duration=0.8 rate_control=1"}) {
+        for (const bool isNested : {false, true}) {
+            SCOPED_TRACE(std::string(params) + (isNested ? ", nested" : ""));
+            TestList cam;
+            cam.Set("rate_control", "3");
+            cam.Add(LongFilm());
+            ASSERT_EQ(cam.Start(), S_OK);
+            OnePass list;
+            list.Set("rate_control", "1");
+            const ComPtr<IZPlaylist> owner = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+            ComPtr<IZItem> relay;
+            owner->PlaylistAdd(nullptr, BStr("nr" + AddressOf(cam)), BStr(std::string(params)), nullptr, relay.Put());
+            list.Add("red", "duration=1.2").As<IZProps>()->PropsSet(u"transition_in::time", u"0.8");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            int last = 0;
+            for (const Record::Entry& frame : list.record.Frames()) last = std::max(last, frame.number);
+            EXPECT_GE(last - list.record.Frames()[0].number, 22) << list.Runs();
+        }
+    }
+}
+
 // Its end came in that pause.
 TEST(PlaylistRelay, GoesOnBehindAPauseIfTheOtherListPlaysAgain) {
     TestList cam;
