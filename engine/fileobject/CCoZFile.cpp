@@ -334,7 +334,7 @@ HRESULT CCoZFile::OpenPresent() {
 // still preparing. That one must stay.
 HRESULT CCoZFile::CloseAfterFailedStart() {
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
-    FireFileEvent("stop", FormatFixed(0, 3));
+    TellStop(0, false);
     PluginsRemove(nullptr);
     Turn turn(*this, "ObjectClose");
     if (!turn || GetState() > eZS_Closed) return S_FALSE;
@@ -359,7 +359,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
 HRESULT CCoZFile::ObjectClose() {
     const auto begin = std::chrono::steady_clock::now();
     const HRESULT hr = ComCall([&] {
-        HaltPlaying();    // first: now no delivering thread waits for anything of ours
+        const bool hasPlayed = HaltPlaying();    // first: now no delivering thread waits for anything of ours
         readers_.EndOpenings();
         Events().SignalStop(true);
         SenderStop_I();
@@ -368,7 +368,7 @@ HRESULT CCoZFile::ObjectClose() {
         Events().StopEventThread();
         AwaitClients(Identity());
         StopInTurn();
-        FireFileEvent("stop", FormatFixed(0, 3));
+        TellStop(0, hasPlayed);
         PluginsRemove(nullptr);
 
         Turn turn(*this, "ObjectClose");

@@ -233,7 +233,8 @@ private:
     bool ChangePlaying(double seconds);
     HRESULT StartPlaying(double seconds);
     void TellStart();
-    void HaltPlaying();
+    bool HaltPlaying();    // whether it has played
+    void TellStop(double seconds, bool hasPlayed);
     void StopInTurn();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);

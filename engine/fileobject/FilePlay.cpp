@@ -20,6 +20,7 @@
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
+#include "framework/HeardEvent.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
 #include "packer/ReaderHost.h"
@@ -192,14 +193,20 @@ HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
 HRESULT CCoZFile::FilePlayStop(double seconds) {
     return ComCall([&] {
         if (GetState() < eZS_Stopped) readers_.EndOpenings();    // what is queued opens all the same
+        const bool hasPlayed = HaltPlaying();                    // at once
         StopInTurn();
-        FireFileEvent("stop", FormatFixed(seconds, 3));
+        TellStop(seconds, hasPlayed);
         return S_OK;
     });
 }
 
+// Its handler may stop or close the object once more.
+void CCoZFile::TellStop(double seconds, bool hasPlayed) {
+    const std::string param = FormatFixed(seconds, 3);
+    if (hasPlayed || !HeardEvent::IsHere(Identity(), "stop", param)) FireFileEvent("stop", param);
+}
+
 void CCoZFile::StopInTurn() {
-    HaltPlaying();    // at once
     if (Turn turn(*this, "FilePlayStop"); turn)
         StopPlaying();
     else
@@ -207,14 +214,17 @@ void CCoZFile::StopInTurn() {
 }
 
 // Disconnects the reader. Delivering threads that wait for a lock or for the end of a pause give up.
-void CCoZFile::HaltPlaying() {
+bool CCoZFile::HaltPlaying() {
     pausedByRate_ = false;
+    bool hasPlayed = false;
     {
         Hold hold(playLock_);
+        hasPlayed = IsPlaying();
         if (GetState() > eZS_Closed) IZObjectImpl::SetState(eZS_Stopped);
         SetRunState_I(0, eRS_Running);
     }
     if (ComPtr<IZPacker_I> reader = readers_.Current()) Disconnect(reader.Get(), 1);
+    return hasPlayed;
 }
 
 // What waits in the buffer was never shown: the reader gives it once more.

@@ -9,6 +9,7 @@
 #include "fileobject/ObjectCommands.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
+#include "framework/HeardEvent.h"
 #include "graph/VirtualDevices.h"
 #include "output/OutputOptions.h"
 #include "output/ZCSAnalyzer.h"
@@ -165,6 +166,7 @@ HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event
     // A close doesn't wait for ever for a handler that keeps the frame with which this thread has come.
     std::optional<ClientCallScope> client;
     if (IsDeliveringThread()) client.emplace(Identity());
+    const HeardEvent heard(object, event, param);
     Output().PluginsNotifyEvent(channel, event, param, object);
     events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid() && !IsInStep());
     return S_OK;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "framework/HeardEvent.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Thread.h"
 #include "platform/system/ThreadMessages.h"
@@ -99,6 +100,8 @@ void EventQueue::CallAudience(Record& record, const Deliverer& deliverer) {
         Hold hold(lock_);
         record.item.object = std::move(alive);
     }
+    const std::string event = record.item.event.Utf8(), param = record.item.param.Utf8();    // empty for a frame
+    const HeardEvent heard(record.item.object.Get(), event, param);
     auto hasTurn = [&](const void* listener) {
         Hold hold(lock_);
         return !deliverer.isAbandoned && record.told.insert(listener).second;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "foundation/ValueText.h"
+#include "framework/HeardEvent.h"
 #include "packer/IZPackerImpl.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListRules.h"
@@ -232,13 +233,14 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
+    const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
     if (seconds > 0 && list_.IsPlaying() && list_.owner.Output().GetInternalReceiver() > 0) {
         StandOnFirstPicture();
         isShortStop_ = true;
         Pause(pause == 0 ? 0 : seconds + std::max(pause, 0.0));
-        return list_.FireEvent("stop", FormatFixed(seconds, 3));
+        return TellStop(seconds, hasPlayed);
     }
     ++orders_;
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
@@ -250,10 +252,16 @@ void PlayControl::Stop(double seconds, bool inTurn) {
         StopOnAir();
     else if (list_.owner.ListState() == eZS_Stopped)
         StayStopped();
-    list_.FireEvent("stop", FormatFixed(seconds, 3));
+    TellStop(seconds, hasPlayed);
     if (seconds <= 0) return;
     list_.conductor.Watch();
     WatchTimedStop(seconds, stop);
+}
+
+// Its handler may stop the list once more.
+void PlayControl::TellStop(double seconds, bool hasPlayed) {
+    const std::string param = FormatFixed(seconds, 3);
+    if (hasPlayed || !HeardEvent::IsHere(list_.owner.Identity(), "stop", param)) list_.FireEvent("stop", param);
 }
 
 void PlayControl::StopOnAir() {

@@ -147,6 +147,7 @@ private:
     ItemList::Item FindNextStart() const;
     void ChangePlaying(double pauseSeconds);
     void StopInPause();
+    void TellStop(double seconds, bool hasPlayed);
     void StopOnAir();
     bool WaitsBehindCurrent() const;
     HRESULT MoveOnAfterPause(const ItemList::Item& awaited);

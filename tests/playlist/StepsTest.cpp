@@ -149,6 +149,38 @@ TEST(PlaylistSteps, AHandlerOfAnItemsStopMayAskForIt) {
     list.Close();
 }
 
+// Only what has played in between stops again.
+TEST(PlaylistSteps, AHandlerOfAStopIsntToldThatItStopsOnceMore) {
+    const struct {
+        const char* sync;
+        std::function<void(IZFile&)> call;
+        int stops;
+    } cases[] = {{"true", [](IZFile& file) { file.FilePlayStop(0); }, 1},
+                 {"false", [](IZFile& file) { file.FilePlayStop(0); }, 1},
+                 {"true", [](IZFile& file) { QueryFor<IZObject>(&file)->ObjectClose(); }, 1},
+                 {"true", [](IZFile& file) { file.FilePlayStart(), file.FilePlayStop(0); }, 3}};
+    for (const bool isItem : {false, true})
+        for (const auto& c : cases) {
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add("red");
+            ASSERT_EQ(list.object->ObjectStart(), S_OK);
+            const ComPtr<IZFile> file = isItem ? ResolveInnerObject(item.Get()).As<IZFile>() : list.file;
+            Record record;
+            const auto listener = ComPtr<Listener>::Attach(new Listener(record));
+            listener->onEvent = [&, stops = 0](const std::string& event) mutable {
+                if (event != "stop 0.000" || ++stops == 3) return;
+                c.call(*file.Get());
+                file.As<IZObject>()->ObjectCommandExecute(u"mark", nullptr, nullptr, nullptr);    // behind its events
+            };
+            file.As<IZProps>()->PropsSet(u"object::on_event.sync", BStr(c.sync));
+            file.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+            ASSERT_EQ(file->FilePlayStop(0), S_OK);
+            record.WaitForEvent("mark");
+            EXPECT_THAT(record.Events(), testing::Contains("stop 0.000").Times(c.stops)) << isItem << &c - cases;
+            file.As<IZObject>()->ObjectCallbackSet(nullptr, 0);
+        }
+}
+
 // It comes when that item is opened ahead of its turn, for which these calls wait.
 TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayMoveTheList) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
