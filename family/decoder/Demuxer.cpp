@@ -1021,7 +1021,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     }
     if (Info()->isOneWay) {
         if (clock_.MayJump() && !toStart) return false;    // without an index the search for a time goes to and fro
-        avio_seek(input_->pb, 0, SEEK_SET);
+        if (avio_seek(input_->pb, 0, SEEK_SET) < 0 && !BeginAgain()) return false;
     }
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
     if (timesAreWrong && canUseBytes && time < Info()->start + kSecond) toStart = true;

@@ -194,8 +194,11 @@ TEST(Stream, AFileFromASimpleServerGoesOnWhenThatHangsUp) {
 
 // Only then the film is over, and no shorter for it.
 TEST(Stream, AFileFromASimpleServerEndsWhenThatStaysAway) {
-    const std::string film = ReadWholeFile(MakeClip({.name = "away.mkv", .video = "-c:v libx264 -preset ultrafast"}));
-    for (const bool comesBack : {true, false}) {
+    // FFmpeg keeps the first 5 MB of a transport stream.
+    const std::string noisy = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 -qp 1 -vf noise=alls=40:allf=t";
+    for (const auto& [name, comesBack] : {std::pair("away.mkv", true), {"away.ts", true}, {"away.mkv", false}}) {
+        SCOPED_TRACE(name);
+        const std::string film = ReadWholeFile(MakeClip({.name = name, .video = noisy}));
         std::atomic<int> calls{0};
         Server server("", true, [&](const std::string&) {
             const int call = calls++;
@@ -210,6 +213,15 @@ TEST(Stream, AFileFromASimpleServerEndsWhenThatStaysAway) {
         EXPECT_GT(played, 20);
         EXPECT_EQ(player.packer.As<IZHosted_I>()->SignalGet_I(), comesBack ? StreamSignal::Good : StreamSignal::Gone);
         EXPECT_NEAR(player.Duration(), 4, 0.1);
+        if (!comesBack) continue;
+        // A position waits for it too.
+        calls = 1;
+        player.receiver->Forget();
+        player.file->FilePosSet(2, 0);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 50);
+        EXPECT_EQ(frames.front().number, 50);
+        EXPECT_GT(calls, 3);
     }
 }
 
