@@ -1,8 +1,9 @@
 #include "output/SoundBlocks.h"
 
+#include <algorithm>
 #include <cmath>
-#include <utility>
 
+#include "audio/Splice.h"
 #include "formats/AudioProps.h"
 #include "foundation/FrameFlags.h"
 #include "output/FrameTimes.h"
@@ -15,9 +16,11 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
     const bool begins = StartsStretch(input.time.eFFlags) || !next_;
     if (begins) {
         buffer_.Reset(false);
+        heard_ = 0;
         mediaEnd_ = inputEnd_ = start;
         next_ = static_cast<double>(start);
     }
+    if (output.nSamplesPerSec != buffer_.Format().nSamplesPerSec) DropHeard();
     buffer_.SetFormat(&output);
     buffer_.SetFloatWidth(output.nBitsPerSample);
     const bool isReverse = input.time.eFFlags & eZFF_Reverse;
@@ -26,7 +29,7 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
     else if (!isReverse || IsPauseRepeat(input.time.eFFlags))
         inputEnd_ += start - mediaEnd_;
     stands_ = IsPauseRepeat(input.time.eFFlags);
-    const int32_t waiting = stands_ ? 0 : buffer_.GetLengthSamples() + buffer_.Delay();
+    const int32_t waiting = stands_ ? 0 : Waiting() + buffer_.Delay();
     const auto next = static_cast<double>(inputEnd_ - AudioPropsSamplesToTime(&output, waiting));
     if (!begins && std::abs(next - *next_) >= kMillisecond) next_ = next;    // else only rounded differently
     mediaEnd_ = start + length;
@@ -41,8 +44,10 @@ bool SoundBlocks::Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME
     if (FAILED(frame->FrameAudioSet_I(bytes, nullptr))) return false;
     uint8_t* block = nullptr;
     frame->FrameAudioGetBytes(nullptr, &block);
+    ExtendSound(buffer_, 0, samples - Waiting());
+    DropHeard();
     buffer_.ReadSamples(nullptr, block, samples);
-    buffer_.Remove(samples);
+    heard_ = std::min(samples, buffer_.GetLengthSamples());
     time->rtStartTime = RoundToInt64(*next_);
     time->rtEndTime = RoundToInt64(*next_ + length);
     if (!stands_) *next_ += length;

@@ -355,6 +355,31 @@ TEST_F(ConvertSound, SoundAloneIsCutIntoFrames) {
     }
 }
 
+// However little is left for it: the frames before it have the rest of the period.
+TEST_F(ConvertSound, SoundAloneGoesOnUntilItsLastFrameIsOver) {
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    props.vidProps.dblRate = 30000.0 / 1001;
+    for (int rest : {1, 100, 500, 1500}) {
+        std::vector<int16_t> tone(16016 + rest);    // of ten frames
+        for (size_t i = 0; i < tone.size(); ++i) tone[i] = int16_t(std::lround(10000 * std::sin(double(i) * 0.05)));
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, int(tone.size()), tone.data(), frame.Put()), S_OK);
+        const Z_TIME time{0, AudioPropsSamplesToTime(&props.audProps, int(tone.size())), {}, eZFF_Break | eZFF_Last};
+        frame->FrameTimeSet(&time);
+        const size_t before = player->WaitFor(0).size();
+        player->Put(frame.Get());
+        const auto sent = player->WaitFor(0);
+        ASSERT_EQ(sent.size(), before + 11) << rest;
+        std::vector<int16_t> heard;
+        for (size_t i = before; i < sent.size(); ++i)
+            for (int16_t sample : sent[i].Sound()) heard.push_back(sample);
+        for (size_t k = 2; k < heard.size(); ++k)
+            ASSERT_LT(std::abs(heard[k] - 2 * heard[k - 1] + heard[k - 2]), 300) << rest << ' ' << k;
+    }
+}
+
 // Neither do their lengths fit into 100 ns, nor does a converter of sample rates give back at once all that it gets.
 TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
     for (int rate : {44100, 48000}) {
