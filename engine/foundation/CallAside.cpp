@@ -12,7 +12,7 @@
 namespace nolvaret {
 namespace {
 
-class Aside {
+class Outcome {
 public:
     enum class State { Working, NeedsCaller, Over };
 
@@ -28,38 +28,44 @@ public:
         state_ = next;
         changed_.notify_all();
     }
-    void NeedsLockOf(pid_t holder) {
-        if (holder == caller_) Set(State::NeedsCaller);
-        if (callersOwn_) callersOwn_->NeedsLockOf(holder);    // who waits for the caller
-    }
-
-    static thread_local std::shared_ptr<Aside> here;    // what the calling thread does
 
 private:
-    const pid_t caller_ = gettid();
-    const std::shared_ptr<Aside> callersOwn_ = here;
     Lock lock_;    // a leaf
     std::condition_variable_any changed_;
     State state_ GUARDED_BY(lock_) = State::Working;
 };
 
-thread_local std::shared_ptr<Aside> Aside::here;
+thread_local std::shared_ptr<const LockWatch> here;    // of what the calling thread does
 
 }    // namespace
 
+LockWatch::LockWatch(std::function<void()> waitsInVain)
+    : waitsInVain_(std::move(waitsInVain)), caller_(gettid()), callersOwn_(here) {}
+
+void LockWatch::NeedsLockOf(pid_t holder) const {
+    if (holder == caller_) waitsInVain_();
+    if (callersOwn_) callersOwn_->NeedsLockOf(holder);
+}
+
+LockWatch::Work::Work(std::shared_ptr<const LockWatch> watch) : outer_(std::exchange(here, std::move(watch))) {}
+
+LockWatch::Work::~Work() { here = outer_; }
+
 bool CallAside(std::function<void()> work, std::chrono::milliseconds longest) {
-    const auto aside = std::make_shared<Aside>();
-    QueueWork([aside, work = std::move(work)]() mutable {
-        Aside::here = aside;
-        std::exchange(work, nullptr)();    // its references go before anybody hears of its end
-        Aside::here = nullptr;
-        aside->Set(Aside::State::Over);
+    const auto outcome = std::make_shared<Outcome>();
+    const auto watch = std::make_shared<const LockWatch>([outcome] { outcome->Set(Outcome::State::NeedsCaller); });
+    QueueWork([outcome, watch, work = std::move(work)]() mutable {
+        {
+            const LockWatch::Work scope(watch);
+            std::exchange(work, nullptr)();    // its references go before anybody hears of its end
+        }
+        outcome->Set(Outcome::State::Over);
     });
-    return aside->Wait(longest) == Aside::State::Over;
+    return outcome->Wait(longest) == Outcome::State::Over;
 }
 
 void NeedsLockOf(pid_t holder) {
-    if (Aside::here) Aside::here->NeedsLockOf(holder);
+    if (here) here->NeedsLockOf(holder);
 }
 
 }    // namespace nolvaret

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "foundation/CallAside.h"
 #include "framework/HeardEvent.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Thread.h"
@@ -20,6 +21,10 @@ constexpr std::chrono::milliseconds kMaxWait{1000};
 
 HRESULT EventQueue::Put(Record record, bool wait) {
     auto put = std::make_shared<Record>(std::move(record));
+    if (wait)
+        put->watch = std::make_shared<const LockWatch>([queue = weak_from_this(), record = std::weak_ptr(put)] {
+            if (const auto self = queue.lock()) self->EndWaitFor(record.lock());
+        });
     std::vector<RecordPtr> dropped;    // ends after the lock: frames and objects go with it
     Hold hold(lock_);
     if (closed_) return S_FALSE;
@@ -44,6 +49,12 @@ HRESULT EventQueue::Put(Record record, bool wait) {
     while (!put->settled && releases == releases_)
         if (settled_.wait_until(hold, until) == std::cv_status::timeout) break;
     return S_OK;
+}
+
+void EventQueue::EndWaitFor(const RecordPtr& record) {
+    Hold hold(lock_);
+    if (record) record->settled = true;
+    settled_.notify_all();
 }
 
 void EventQueue::DropOldest(std::vector<RecordPtr>& dropped) {
@@ -82,6 +93,7 @@ EventQueue::RecordPtr EventQueue::Take(const DelivererPtr& deliverer) {
 
 void EventQueue::Deliver(Record& record, const DelivererPtr& deliverer) {
     ComCall([&] {
+        const LockWatch::Work scope(record.watch);
         CallAudience(record, *deliverer);
         return S_OK;
     });

@@ -11,6 +11,7 @@
 
 namespace nolvaret {
 
+class LockWatch;
 class ThreadMessages;
 
 // Any thread may call. The thread holds the queue too: when a client doesn't return from a call, the owner goes on
@@ -24,13 +25,15 @@ public:
         // Leads to the object that has this queue, in place of item.object: an undelivered record would keep it
         // alive for good.
         ComPtr<IZLink_I> owner{};
-        bool forCallbacks = true;        // false: they had it already
-        int64_t bytes = 0;               // of picture and sound
-        bool settled = false;            // delivered or dropped
-        std::set<const void*> told{};    // those who have had their turn
+        bool forCallbacks = true;                    // false: they had it already
+        int64_t bytes = 0;                           // of picture and sound
+        bool settled = false;                        // delivered or dropped, or its sender needn't wait for that
+        std::shared_ptr<const LockWatch> watch{};    // of a sender that waits
+        std::set<const void*> told{};                // those who have had their turn
     };
     // Beyond 1024 records, or 512 MB of frames, the oldest ones are dropped. With `wait` the call lasts until the
-    // record was delivered, 1000 ms at most. S_FALSE while the queue is closed, as it is at first.
+    // record was delivered, or its handler needs a lock that the caller holds; 1000 ms at most. S_FALSE while the queue
+    // is closed, as it is at first.
     HRESULT Put(Record record, bool wait);
 
     // The calling thread delivers from now on, if it has a message queue and no other thread has the window.
@@ -63,6 +66,7 @@ private:
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
 
+    void EndWaitFor(const RecordPtr& record);
     DelivererPtr NewWindow() const;    // on the same thread, and not in a call; null without one
     void WakeDeliverer() REQUIRES(lock_);
     bool PostToWindow() REQUIRES(lock_);

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <thread>
 
+#include "foundation/RWSynchro.h"
 #include "framework/CProxyIZEvents_VB2.h"
 #include "framework/IZPluginsImpl.h"
 #include "tests/framework/Gate.h"
@@ -238,6 +239,25 @@ TEST_F(Events, WhoRemovesHisSinkHasItsCallsBehindHim) {
         EXPECT_TRUE(hasReturned || isInside);
         teller.join();
     }
+}
+
+TEST_F(Events, ASenderDoesNotWaitForASinkThatNeedsItsLock) {
+    CRWSynchroLiteRW lock;
+    std::latch told{1};
+    auto take = [&](const std::string&) {
+        LockGuard hold(lock);
+        told.count_down();
+    };
+    uint32_t cookie = 0;
+    EXPECT_EQ(player->events.Advise(MakeObject<Sink>(std::vector{IID_IZEvents}, take).Get(), &cookie), S_OK);
+    {
+        LockGuard hold(lock);
+        const auto begin = std::chrono::steady_clock::now();
+        player->Fire("E", nullptr, true);
+        EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    }
+    told.wait();
+    player->Close();
 }
 
 TEST_F(Events, SinksAreFiledByWhatTheyAnswer) {
