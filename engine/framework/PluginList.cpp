@@ -66,11 +66,17 @@ public:
     }
 
     void CallInTurn(std::function<void()> work) {
+        const auto watch = std::make_shared<const LockWatch>([self = weak_from_this()] {
+            if (const auto entry = self.lock()) entry->EndWaitForTurns();
+        });
         Hold hold(lock_);
         if (state_ == State::Left) return;
         if (!takesTurns_) QueueWork([self = shared_from_this()] { self->TakeTurns(); });
         takesTurns_ = true;
-        turns_.push_back(std::move(work));
+        turns_.push_back([watch, work = std::move(work)] {
+            const LockWatch::Work scope(watch);
+            work();
+        });
         ++calls_;
         latest_ = Clock::now();
         const uint64_t turn = ++lastTurn_;
@@ -132,6 +138,12 @@ private:
             }
             CallEnded();
         }
+    }
+
+    void EndWaitForTurns() {
+        Hold hold(lock_);
+        isSlow_ = true;
+        returned_.notify_all();
     }
 
     std::function<void()> TakeTurn() {

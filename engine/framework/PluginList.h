@@ -37,7 +37,7 @@ public:
 
     // A thread of the pool does `work`, which calls this plug-in and owns all that it touches, behind the earlier ones.
     // For a plug-in that answers at once it is done when this returns. One that hangs holds up its first caller for the
-    // longest turn, and the next ones not at all.
+    // longest turn, and the next ones not at all; one that needs a lock of its caller holds up none.
     HRESULT CallInTurn(IUnknown* plugin, std::function<void()> work);
     inline static std::atomic<std::chrono::milliseconds> longestTurn{std::chrono::milliseconds(100)};    // but in tests
 

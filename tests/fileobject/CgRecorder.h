@@ -3,6 +3,7 @@
 #include <nolvaret/CharacterGenerator.h>
 #include <nolvaret/ClientObjects.h>
 
+#include <functional>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -37,6 +38,7 @@ public:
     bool hasTiming = true, notesResets = false;
     std::string throwsAt, hangsAt;    // the names of calls
     Gate gate;                        // there it hangs
+    std::function<void(const std::string& call)> onCall;
 
     HRESULT QueryInterface(const GUID& id, void** object) override {
         if (id == IID_ICgEngine)
@@ -100,6 +102,7 @@ private:
     HRESULT Note(const char* call, First first, More... more) {
         if (throwsAt == call) throw std::runtime_error(call);
         if (hangsAt == call) gate.Pass();
+        if (onCall) onCall(call);
         std::ostringstream text;
         text << call << '(' << Shown(first);
         ((text << ", " << Shown(more)), ...);

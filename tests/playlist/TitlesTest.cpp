@@ -283,6 +283,21 @@ TEST_F(TitledList, SurviveAGeneratorThatThrows) {
     }
 }
 
+// It comes from the step that waits for the title, and would have to wait for that step.
+TEST_F(TitledList, HoldUpNoStepWithACallOfTheList) {
+    PluginList::longestTurn = std::chrono::seconds(20);
+    engine->onCall = [&](const std::string& call) {
+        if (call == "Set") file->FilePlayPause(0);
+    };
+    Title(Add("red", "out=3600"), "a", "x");
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_EQ(Start(), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, PluginList::longestTurn.load());
+    record.WaitForEvent("pause 0.000");
+    Close();
+    PluginList::longestTurn = std::chrono::seconds(120);
+}
+
 TEST_F(TitledList, StayOffWhenAnOperatorHasHiddenThem) {
     Title(Title(Add("red", "out=3600"), "hidden", "x"), "shown", "y");
     engine->onScreen = {"shown"};
