@@ -206,8 +206,8 @@ void BreakList::Recount() {
 
 int64_t BreakList::TimeBefore(int64_t mediaTime, bool isFrame) const {
     Hold hold(lock_);
-    if (isFrame) mediaTime = std::max(mediaTime, range_.in + kSameTime);
-    const auto ahead = std::ranges::lower_bound(entries_, mediaTime, {}, &Entry::key);
+    const int64_t first = isFrame ? FirstOf(mediaTime) : mediaTime - kSameTime;
+    const auto ahead = std::ranges::lower_bound(entries_, first, {}, &Entry::key);
     return ahead == entries_.end() ? duration_ : ahead->playPosition - (ahead->key - range_.in);
 }
 
@@ -226,7 +226,7 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
             if (entry.item == playing_ && playsLate_) there.key = playingKey_;    // the item has come further
             return PointInBreak(there, inBreak, forward);
         }
-        if (entry.isCommand && inBreak == 0) {    // it runs behind the frame there, as it does in play
+        if (entry.isCommand && inBreak <= kSameTime) {    // it runs behind the frame there, as it does in play
             point.inItem = entry.key - range_.in;
             break;
         }
@@ -343,9 +343,11 @@ bool BreakList::IsElsewhere(const Z_TIME& time, bool forward) const {
     return std::abs(start - expected) > 3 * std::max(length, range_.frame);
 }
 
-// The breaks at the in point come before the first frame.
+// Frames lie beside the breaks by what both are rounded. The breaks at the in point come before the first frame.
+int64_t BreakList::FirstOf(int64_t start) const { return std::max(start - kSameTime, range_.in + kSameTime); }
+
 BreakList::Window BreakList::WindowAt(int64_t start) const {
-    const int64_t cursor = std::max(start, range_.in + kSameTime);
+    const int64_t cursor = FirstOf(start);
     return {cursor, cursor};
 }
 
@@ -378,10 +380,7 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& shown, bool forwar
     Window window = *window_;
     const bool isKnown = range_.out > range_.in;
     isLast |= forward ? isKnown && time.rtEndTime + length / 2 >= range_.out : start <= range_.in;
-    // The frames of a list lie beside the breaks by what both are rounded.
-    window.reach = isLast ? window.cursor : forward ? time.rtEndTime - kSameTime : start - length - kSameTime;
-    // Backwards too the breaks at the in point lie before its frame.
-    if (!forward && !isLast) window.reach = std::max(window.reach, range_.in + kSameTime);
+    window.reach = isLast ? window.cursor : FirstOf(forward ? time.rtEndTime : start - length);
     progress.isDue = Find(window, forward) != nullptr;
     if (!progress.isDue)
         window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
@@ -425,10 +424,9 @@ bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
     Hold hold(lock_);
     if (window_ && forward != forward_) return false;
     Window window = CurrentWindow(forward);
-    const int64_t shown = next.rtStartTime - kSameTime;
+    const int64_t first = FirstOf(next.rtStartTime);
     if (StartsStretch(next.eFFlags) && !IsElsewhere(next, forward))
-        window.reach =
-            forward ? std::max(window.reach, shown) : std::min(window.reach, std::max(shown, range_.in + kSameTime));
+        window.reach = forward ? std::max(window.reach, first) : std::min(window.reach, first);
     if (!Find(window, forward)) return false;
     window_ = window;
     return true;

@@ -160,7 +160,8 @@ private:
     };
     Window StartWindow(bool forward) const REQUIRES(lock_);
     Window CurrentWindow(bool forward) const REQUIRES(lock_);
-    Window WindowAt(int64_t start) const REQUIRES(lock_);    // on the frame that begins there
+    int64_t FirstOf(int64_t start) const REQUIRES(lock_);    // the breaks of the frame that begins there: from here on
+    Window WindowAt(int64_t start) const REQUIRES(lock_);    // on that frame
     bool GoTo(const Z_TIME& time, bool forward) REQUIRES(lock_);
     Z_TIME Shifted(Z_TIME time, bool forward) REQUIRES(lock_);
     Window ChainWindow(bool forward) const REQUIRES(lock_);

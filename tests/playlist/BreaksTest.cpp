@@ -1450,6 +1450,58 @@ TEST(BreaksPlay, BackwardsOneComesBeforeTheFrameThatItLiesIn) {
     }
 }
 
+// Documents round times to six digits.
+TEST(BreaksPlay, OneThatRoundingPutsJustBeforeAPictureBelongsToThat) {
+    using Act = std::function<void(TestList&, const ComPtr<IZItem>&)>;
+    auto turn = [](double rate) { return [rate](TestList& list, const auto&) { list.file->FileRateSet(rate); }; };
+    const struct {
+        const char* what;
+        double firstRate;
+        int picture;    // while it is shown
+        Act act;
+        const char* runs;
+    } cases[] = {
+        {"place", 1, 10,
+         [](TestList& list, const auto&) {
+             double place = -1;
+             EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, &place, nullptr), S_OK);
+             EXPECT_NEAR(place, 0.4, 1e-4);
+         },
+         "0-10 100-104 11-19"},
+        {"turn on it", 1, 10, turn(-1), "0-10 9-0"},
+        {"turn behind it", -1, 9, turn(1), "19-11 104-100 10-9 10 100-104 11-19"},
+        {"seek in the film", 1, 3,
+         [](TestList&, const ComPtr<IZItem>& item) {
+             ComPtr<IUnknown> film;
+             ASSERT_EQ(item->ItemInnerGet(film.Put()), S_OK);
+             film.As<IZFile>()->FilePosSet(0.4, 0);
+         },
+         "0-3 10 100-104 11-19"},
+    };
+    for (const auto& c : cases)
+        for (const double early : {0.0, 1e-6, 5e-5}) {
+            SCOPED_TRACE(std::string(c.what) + ", " + std::to_string(early));
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+            AddFilm(item, 0.4 - early, 100);
+            list.file->FileRateSet(c.firstRate);
+            AtPicture(list, c.picture, [&] { c.act(list, item); });
+            EXPECT_EQ(list.Play(), c.runs);
+            list.Close();
+        }
+}
+
+TEST(BreaksPlay, APositionAtACommandRunsItThoughItsTimeIsRounded) {
+    for (const double late : {0.0, 1e-6, 5e-5, -5e-5}) {
+        OnePass list;
+        AddCommand(list.Add(LongFilm(), Pictures(0, 19)), 0.4, "mute", "true");
+        AtPicture(list, 3, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.4 + late, 0), S_OK); });
+        EXPECT_EQ(list.Play(), "0-3 10-19") << late;
+        EXPECT_EQ(list.Count("mute true"), 1) << late;
+        list.Close();
+    }
+}
+
 TEST(BreaksPlay, OneBetweenTwoFramesOfANestedListComesBehindTheSecond) {
     constexpr double kFrame = 1001 / 30000.0;
     const std::string film = MakeClip({.name = "30.mov", .frames = 250, .rate = 30000, .rateDivisor = 1001});
