@@ -24,10 +24,10 @@ constexpr double kInPicture = 0.001;                          // seconds: at 0 a
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
 // A client may have paused the object on air by itself; a nested list does that too, or one inside it.
-void EndItsPause(const Item& playing) {
+void EndItsPause(const Item& playing, bool atTime) {
     eZState state = eZS_Closed;
     if (const NestedList nested(playing); nested)
-        nested->play.GoOnWithOuter();
+        nested->play.GoOnWithOuter(atTime);
     else if (SUCCEEDED(playing->ObjectStateGet(&state)) && state == eZS_Paused)
         playing->ItemFilePlayStart();
 }
@@ -116,14 +116,17 @@ HRESULT PlayControl::StartAtTime() {
     return hr;
 }
 
-void PlayControl::GoOnWithOuter() {
+void PlayControl::GoOnWithOuter(bool atTime) {
     if (list_.IsPlaying()) list_.conductor.EndSilence();
     ApiHold api(list_.locks, "GoOnWithOuter");
-    if (!api) return list_.Later({}, [this] { GoOnWithOuter(); });
-    if (!list_.IsPlaying()) return;    // it has ended at this moment
+    if (!api) return list_.Later({}, [this, atTime] { GoOnWithOuter(atTime); });
+    if (!list_.IsPlaying()) return;           // it has ended at this moment
+    if (atTime && PauseLeft() > 0) return;    // it begins with that
     SuspendWait();
     ++orders_;
+    const bool outer = std::exchange(startsAtTime_, atTime);
     ChangePlaying(-1);
+    startsAtTime_ = outer;
 }
 
 bool PlayControl::HasEndedOffAir(const Item& item) const {
@@ -195,7 +198,7 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         MarkBegun(awaited);
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
-    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing);
+    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing, startsAtTime_);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air

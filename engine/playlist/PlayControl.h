@@ -19,7 +19,9 @@ public:
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
     HRESULT SetPlayState_I(double pauseSeconds);
     HRESULT StartAtTime();    // of the item that the list stands on: no halt there counts
-    void GoOnWithOuter();     // of a nested list: a client starts the one around it, which ends a pause in both
+    // Of a nested list: a client starts the one around it, which ends a pause in both. atTime: that has begun with this
+    // one at its start time, and ends no timed pause.
+    void GoOnWithOuter(bool atTime);
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
     // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
     // begun there follows.

@@ -874,6 +874,27 @@ TEST_F(Schedule, ATimedPauseOrStopThatTheListHasWaitedForEnds) {
         }
 }
 
+TEST_F(Schedule, ANestedListKeepsThePauseThatItBeginsWithAtItsStartTime) {
+    for (const std::string command : {"pause", "stop"})
+        for (const bool waits : {true, false}) {
+            SCOPED_TRACE(command + (waits ? ", awaited" : ", cuts in"));
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", "pause-out");
+            list.AddPictures(0, waits ? 5 : 250);
+            const ComPtr<IZItem> nested = list.Add("", "playlist");
+            nested.As<IZPlaylist>()->PlaylistCommandAdd(BStr(command), u"0.4", nullptr, nullptr, nullptr);
+            nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 50})), u"in=0.4 out=0.6", nullptr,
+                                                 nullptr);
+            list.StartAt(nested, "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            waits ? list.WaitForState(eZS_Paused) : list.WaitForPicture(3);
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::EndsWith(" 10-14"));
+            EXPECT_GT(std::ranges::count(list.record.Frames(), 10, &Record::Entry::number), 5);    // it stood
+        }
+}
+
 TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const std::string how : {"pause", "stop"}) {
