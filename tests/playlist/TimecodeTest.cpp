@@ -34,8 +34,8 @@ std::vector<Z_TIMECODE> TimecodesOf(OnePass& list) {
 void CountFrames(TestList& list, const Rate& output, const char* mode) {
     list.Set("active_frc", mode);
     list.Set("object::playlist.override_timecode", "true");
-    const Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY,         64,           36,       0, eZI_Progressive, 16,
-                             9,           output.PerSecond(), eZST_Default, eZ3D_None};
+    Z_VID_PROPS format{};    // in which the numbers can be read
+    format.nWidth = 64, format.nHeight = 48, format.dblRate = output.PerSecond();
     list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
 }
 
@@ -135,9 +135,6 @@ TEST(Timecodes, OfAFilmAreItsOwnWhileNewsComeAndGo) {
     double place = 0;
     OnePass list;
     CountFrames(list, {50, 1}, "1");
-    Z_VID_PROPS format{};    // in which the numbers can be read
-    format.nWidth = 64, format.nHeight = 48, format.dblRate = 50;
-    list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
     acts[8] = [&] {
         const std::string news = "change_type=break " + Pictures(100, 149);
@@ -208,6 +205,8 @@ TEST(Timecodes, AtAnotherSpeedAListTellsThatOfEachPicture) {
                 std::async(std::launch::async, [&] { list.file->FileRateSet(speed); }).get();
             });
             list.Play();
+            list.Close();
+            EXPECT_GT(late.size(), 90u);
             EXPECT_THAT(late, testing::Each(testing::AllOf(testing::Ge(0), testing::Lt(repeats))));
         }
 }
