@@ -630,10 +630,14 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
         Hold hold(pathLock_);
         if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
-    const auto reader = readers_.Current().As<IZHosted_I>();
-    for (std::string_view option : target_options::kCompanionFiles)
-        if (const HRESULT hr = reader ? reader->CompanionCheck_I(option) : S_OK; FAILED(hr))
-            lacking[GetNodeAttribute(Tree().GetPropsNode("file"), option, "")] = hr;
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    const auto decoder = reader.As<IZHosted_I>();
+    for (std::string_view option : target_options::kCompanionFiles) {
+        const std::string path = GetNodeAttribute(Tree().GetPropsNode("file"), option, "");
+        if (!reader || path.empty() || option == target_options::kImageStub.path) continue;
+        // The other readers, as that of colours, don't use them.
+        if (const HRESULT hr = decoder ? decoder->CompanionCheck_I(option) : E_NOTIMPL; FAILED(hr)) lacking[path] = hr;
+    }
     return lacking;
 }
 

@@ -251,7 +251,11 @@ HRESULT FileReaders::Opening::TryReaders() {
         return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder);
     }
     if (IsNoPictureFile(target_)) return FILE_E_BAD_IMAGE;
-    if (IsImageFileName(target_) == ImageKind::None || GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
+    const ImageKind image = IsImageFileName(target_);
+    // Only the decoder plays a picture with the sound of another file.
+    const bool hasSound = !ReadOption(options_, target_options::kExternalAudio).empty();
+    if (image == ImageKind::None || (image == ImageKind::PictureFile && hasSound) ||
+        GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
         state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
         if (WantsFilterGraph(options_, target_))
             return TryWithFallback(&Opening::CreateGraphReader, &Opening::CreateDecoder);

@@ -331,6 +331,22 @@ TEST(ListSound, AFeedOnAirTakesThatOfAFile) {
     });
 }
 
+// What is drawn can't, and the client hears of it.
+TEST(ListSound, AStillTakesThatOfAFile) {
+    const std::string sound = SteadyFilm(2, "5000", 50);
+    const std::string picture = MakeClip({.name = "still.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    SoundList list;
+    list.Add(picture, "duration=0.4 external_audio='" + sound + "'");
+    const std::vector<Heard> heard = list.Play();
+    EXPECT_EQ(heard.size(), 10U);
+    EXPECT_THAT(heard, Each(Property(&Heard::Channels, ElementsAre(5000, 5000))));
+
+    SoundList drawn;
+    drawn.Add("red", "duration=0.4 external_audio='" + sound + "'");
+    drawn.Play();
+    EXPECT_THAT(drawn.record.Events(), testing::Contains("openfailed 0x80004001"));
+}
+
 TEST(ListSound, PlaysOnWithoutAnyDevice) {
     FakeSoundDevices none;
     SoundList list;

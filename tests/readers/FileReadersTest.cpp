@@ -155,12 +155,14 @@ TEST_F(FileReadersTest, ChoosesTheReaderForATarget) {
         {"nr://nobody", "", Z_E_NO_ENTRY, Kind::Stream},
         {"/bad.mp4", "", Z_E_NO_ENTRY, Kind::File},
         {"red", "image.force_ffmpeg=1", S_OK, Kind::File, true},
+        {"/still.png", "external_audio=/sound.wav", S_OK, Kind::File, true},
+        {"red", "external_audio=/sound.wav", S_OK, Kind::Image},
         {"/missing.png", "", S_OK, Kind::Image, true},    // the decoder may know it
         {"/bad.png", "", Z_E_NO_ENTRY, Kind::Image},
     };
     for (auto& c : cases) {
         SCOPED_TRACE(c.target);
-        SetFileOptions("decode=auto decode.fallback=0 image.force_ffmpeg=0");
+        SetFileOptions("decode=auto decode.fallback=0 image.force_ffmpeg=0 external_audio=''");
         SetFileOptions(c.options);
         EXPECT_EQ(Open(c.target), c.result);
         EXPECT_EQ(readers.GetKind(), c.kind);
