@@ -16,6 +16,7 @@
 #include "foundation/DeliveryLock.h"
 #include "platform/com/Object.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/Thread.h"
 #include "platform/system/WorkPool.h"
 
 namespace nolvaret {
@@ -56,13 +57,21 @@ public:
             Hold hold(lock_);
             nextAside_.swap(replaced);
             if (std::exchange(isCalledAside_, true)) return S_OK;
+            aside_ = Clock::now();
         }
         const auto result = std::make_shared<HRESULT>(S_OK);
         auto work = [self = shared_from_this(), result] {
             while (const PluginList::Call next = self->TakeNextAside())
                 *result = self->Call([&] { return next(self->Get(), self->UserData()); }).value_or(S_OK);
         };
-        return nolvaret::CallAside(work, depth_ > 0 ? std::chrono::seconds(0) : kLongestCall) ? *result : S_OK;
+        const auto longest = depth_ > 0 ? std::chrono::milliseconds(0) : PluginList::longestAnswer.load();
+        return nolvaret::CallAside(work, longest) ? *result : S_OK;
+    }
+
+    // No call aside is under way that the next frame has to wait for.
+    bool IsTold() {
+        Hold hold(lock_);
+        return !isCalledAside_ || depth_ > 0 || Clock::now() - aside_ > kLongestCall;
     }
 
     void CallInTurn(std::function<void()> work) {
@@ -158,6 +167,7 @@ private:
     PluginList::Call TakeNextAside() {
         Hold hold(lock_);
         isCalledAside_ = nextAside_ != nullptr;
+        aside_ = Clock::now();
         return std::exchange(nextAside_, nullptr);
     }
 
@@ -193,6 +203,7 @@ private:
 
     PluginList::Call nextAside_ GUARDED_BY(lock_);
     bool isCalledAside_ GUARDED_BY(lock_) = false;    // a thread does, and takes the next one
+    Clock::time_point aside_ GUARDED_BY(lock_);       // when the latest of these calls began
 
     std::deque<std::function<void()>> turns_ GUARDED_BY(lock_);    // that wait; they count as calls
     bool takesTurns_ GUARDED_BY(lock_) = false;                    // a thread does
@@ -325,6 +336,12 @@ HRESULT PluginList::CallEachAside(const Call& call) {
     for (auto& plugin : *plugins)
         if (FAILED(plugin->CallAside(call))) return E_FAIL;
     return S_OK;
+}
+
+bool PluginList::AwaitCallsAside(const std::function<bool()>& giveUp) {
+    auto plugins = Get();
+    return std::ranges::all_of(*plugins,
+                               [&](auto& plugin) { return TryUntil([&] { return plugin->IsTold(); }, giveUp); });
 }
 
 void PluginList::CallProcessors(const Call& call) {

@@ -47,10 +47,14 @@ public:
     using Call = std::function<HRESULT(IZPlugin* plugin, int64_t userData)>;
     // Calls each in its order. The first failure ends that, and is returned as E_FAIL.
     HRESULT CallEach(const Call& call);
-    // The same for a thread that may hold locks, which has this done: one that hangs holds it up once, for 1000 ms, and
-    // one that calls for such a lock not at all. Of the calls that come meanwhile it gets the last one. `call` owns all
-    // that it touches.
+    // The same for a thread that may hold locks, which has this done, and gets the result of one that answers at once.
+    // Of the calls that come before a plug-in has returned it gets the last one. `call` owns all that it touches.
     HRESULT CallEachAside(const Call& call);
+    inline static std::atomic<std::chrono::milliseconds> longestAnswer{
+        std::chrono::milliseconds(10)};    // but in tests
+    // For a delivering thread: what is told aside comes before the next frame. It doesn't wait for a call that lasts
+    // 1000 ms. False: `giveUp` was true.
+    bool AwaitCallsAside(const std::function<bool()>& giveUp);
     // For a frame: calls those that want frames, the last one first. A failure holds up none of the others. One whose
     // process has ended leaves.
     void CallProcessors(const Call& call);

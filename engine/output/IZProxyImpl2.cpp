@@ -375,7 +375,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     DeliveryLock::Guard hold(outputLock_, [this] { return IsStopping() || IsDeliveryRecalled(); });
-    if (!hold) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
+    if (!hold || !AwaitPlugins()) return IsStopping() ? PACKER_E_STOPPED : E_ABORT;
     if (ApplyPlaylistTimecode(sender, &time, frame) == PACKER_E_NOT_NOW) return PACKER_E_NOT_NOW;
     frame->FrameTimeSet(&time);
     Stages& stages = GetStages();

@@ -142,7 +142,12 @@ protected:
         WaitShown_I();
         return !IsDeliveryRecalled();
     }
+    // They hear of a flush before what comes behind it. False: the delivery was recalled.
+    bool AwaitPlugins() {
+        return Plugins().AwaitCallsAside([this] { return IsStopping() || IsDeliveryRecalled(); });
+    }
     void TellPluginsOfEnd(IUnknown* source, uint32_t flags) {
+        AwaitPlugins();
         const ClientCallScope client(Identity());    // a close doesn't wait for ever for one that keeps it
         PluginsMediaEnd(source, flags);
     }

@@ -127,11 +127,15 @@ TEST_F(Playlist, AFlushThatASwitchHasOvertakenDoesNothing) {
     const auto plugin = ComPtr<SlowAtFlush>::Attach(new SlowAtFlush);
     const ComPtr<TestReader> next = MakeObject<TestReader>();
     list->PluginsAdd(plugin.Get(), 0);
+    std::future<HRESULT> played;
     plugin->meanwhile = [&] {
         GoOnAir(next);
-        next->Play({StreamFrame(5)}).get();
+        played = next->Play({StreamFrame(5)});
     };
+    const auto longest = PluginList::longestAnswer.exchange(std::chrono::seconds(120));
     item->ReceiverPutFlush_I(nullptr, nullptr, 0);
+    PluginList::longestAnswer = longest;
+    played.get();
     next->Put(StreamFrame(6));
     EXPECT_EQ(record.Frames().size(), 2);
 }

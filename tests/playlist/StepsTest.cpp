@@ -269,11 +269,64 @@ TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
         };
         list.playlist.As<IZPlugins>()->PluginsAdd(caller.Get());
         AtPicture(list, 9, [&] {
+            const auto longest = PluginList::longestAnswer.exchange(std::chrono::seconds(1));
             caller->isArmed = true;
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
             EXPECT_FALSE(caller->isArmed);
+            PluginList::longestAnswer = longest;
         });
         EXPECT_THAT(list.Play(), testing::EndsWith(hasOtherHand ? "60-69 80-84" : "60-69"));
+    }
+}
+
+// Its client keeps a lock while it moves the list; or it needs a step, which waits for the one that flushes it.
+TEST(PlaylistSteps, WhatAPluginWaitsForInAFlushHoldsUpNobody) {
+    using Clock = std::chrono::steady_clock;
+    struct Waiting final : Plugin {
+        Waiting() : Plugin(Frames) {}
+        HRESULT OnMediaFlush(int64_t, IUnknown*, uint32_t) override {
+            if (!isArmed.exchange(false)) return S_OK;
+            isFlushed = true;
+            const auto begin = Clock::now();
+            wait();
+            lasted = Clock::now() - begin;
+            isFlushed = false;
+            return S_OK;
+        }
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown**) override {
+            const int number = Describe(frame).number;
+            if (number == 5) isArmed = true;
+            EXPECT_FALSE(number == 60 && isFlushed);
+            return S_OK;
+        }
+        std::function<void()> wait;
+        std::atomic<bool> isArmed{false}, isFlushed{false};
+        Clock::duration lasted = std::chrono::hours(1);
+    };
+    for (const bool hasLock : {false, true}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, hasLock ? 249 : 9));
+        list.Add(LongFilm(), Pictures(60, 69));
+        const auto plugin = MakeObject<Waiting>();
+        std::mutex clients;
+        plugin->wait = [&] {
+            if (!hasLock) list.file->FilePlayStart();
+            std::lock_guard hold(clients);
+        };
+        list.playlist.As<IZPlugins>()->PluginsAdd(plugin.Get());
+        ASSERT_EQ(list.Start(), S_OK);
+        if (hasLock) {
+            list.record.WaitForFrames(6);
+            std::lock_guard hold(clients);
+            const auto begin = Clock::now();
+            list.playlist->PlaylistPosSet(1, 0, 0);
+            EXPECT_LT(Clock::now() - begin, std::chrono::seconds(1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));    // the frames' chance to come too early
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::EndsWith(" 60-69"));
+        list.Close();
+        EXPECT_LT(plugin->lasted, std::chrono::seconds(1));
     }
 }
 
