@@ -1,5 +1,7 @@
 #include "foundation/DeliveryLock.h"
 
+#include <unistd.h>
+
 #include <utility>
 
 namespace nolvaret {
@@ -31,13 +33,44 @@ void DeliveryLock::Guard::Release() NO_THREAD_SAFETY_ANALYSIS {
 
 thread_local const DeliveryLock::ClientsTurn* DeliveryLock::ClientsTurn::innermost = nullptr;
 
-DeliveryLock::ClientsTurn::ClientsTurn() : first_(Guard::innermost), outer_(std::exchange(innermost, this)) {
+struct DeliveryLock::ClientsTurn::Turns {
+    Lock lock;    // a leaf
+    ClientsTurn* latest GUARDED_BY(lock) = nullptr;
+};
+
+DeliveryLock::ClientsTurn::Turns& DeliveryLock::ClientsTurn::All() {
+    static Turns& turns = *new Turns;    // clients may still be called when the process's own objects end
+    return turns;
+}
+
+DeliveryLock::ClientsTurn::ClientsTurn()
+    : first_(Guard::innermost), outer_(std::exchange(innermost, this)), thread_(gettid()) {
+    {
+        Turns& turns = All();
+        Hold hold(turns.lock);
+        before_ = std::exchange(turns.latest, this);
+    }
     for (Guard* guard = first_; guard != End(); guard = guard->outer_) guard->lock_.Lend();
 }
 
 DeliveryLock::ClientsTurn::~ClientsTurn() {
+    {
+        Turns& turns = All();
+        Hold hold(turns.lock);
+        ClientsTurn** link = &turns.latest;
+        while (*link != this) link = &(*link)->before_;
+        *link = before_;
+    }
     TakeBack(first_);
     innermost = outer_;
+}
+
+bool DeliveryLock::ClientsTurn::LastsLong(pid_t thread) {
+    Turns& turns = All();
+    Hold hold(turns.lock);
+    const ClientsTurn* turn = turns.latest;
+    while (turn && turn->thread_ != thread) turn = turn->before_;
+    return turn && std::chrono::steady_clock::now() - turn->since_ > kLongestTurn;
 }
 
 // The outermost first, in the order of the locks.

@@ -1,6 +1,8 @@
 // A lock for threads that deliver frames. Its holder may stay in a client's callback or in a pause indefinitely, so a
 // waiting thread polls, and asks every millisecond whether to give up.
 #pragma once
+#include <sys/types.h>
+
 #include <chrono>
 #include <optional>
 #include <thread>
@@ -47,7 +49,12 @@ public:
         ClientsTurn(const ClientsTurn&) = delete;
         ClientsTurn& operator=(const ClientsTurn&) = delete;
 
+        // For any thread: whether that one has been in its present turn for more than a second.
+        static bool LastsLong(pid_t thread);
+
     private:
+        struct Turns;
+        static Turns& All();
         const Guard* End() const { return outer_ ? outer_->first_ : nullptr; }    // that one is in a turn already
         void TakeBack(Guard* guard) const;
 
@@ -55,6 +62,9 @@ public:
 
         Guard* const first_;
         const ClientsTurn* const outer_;
+        const pid_t thread_;
+        const std::chrono::steady_clock::time_point since_ = std::chrono::steady_clock::now();
+        ClientsTurn* before_;    // of any thread
     };
 
     // The object is opened anew. From now on a client that keeps a frame from before for more than a second loses the

@@ -227,17 +227,24 @@ HRESULT CCoZPlaylist::ObjectClose() {
         list_.play.EndStarts();
         // The list around this one may need it for a step, which mustn't wait for a client that keeps a frame.
         if (isOutside && isNested && IsKeptByClient(Identity())) PluginsRemove(nullptr);
-        ApiHold api(list_.locks, "ObjectClose");
-        // Another thread waits for this one and holds the API lock: the list is closed when that step is over.
+        ApiHold api(list_.locks, "ObjectClose", true);
+        // Another thread is in a step, and waits for this one or for a client that doesn't return.
         if (!api) {
-            list_.Later({}, [this] { ObjectClose(); });
+            EndDeliveries_I();
+            PluginsRemove(nullptr);
+            list_.locks.LeaveToNextStep([this] { CloseInStep(); });
+            list_.Later({}, [this] { const ApiHold next(list_.locks, "ObjectClose"); });
             return S_OK;
         }
-        const ClosingScope closing({ComPtr<IUnknown>(Identity())});
-        return ObjectClose_I();
+        return CloseInStep();
     });
     if (isOutside && !isNested) AwaitOwnClients(Identity(), begin);    // the client may let go what its callback needs
     return hr;
+}
+
+HRESULT CCoZPlaylist::CloseInStep() {
+    const ClosingScope closing({ComPtr<IUnknown>(Identity())});
+    return ObjectClose_I();
 }
 
 void CCoZPlaylist::ObjectCloseBody() {

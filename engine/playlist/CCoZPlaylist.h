@@ -133,6 +133,7 @@ private:
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer) override;
+    HRESULT CloseInStep();
     void ObjectCloseBody() override;
 
     // ---- For the parts of the list ----

@@ -2,14 +2,18 @@
 
 #include <unistd.h>
 
+#include <chrono>
 #include <map>
 
+#include "foundation/DeliveryLock.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
 namespace {
+
+constexpr std::chrono::seconds kLongestStep{1};    // for a close
 
 thread_local int stepsHere = 0;
 
@@ -30,13 +34,7 @@ public:
     explicit Waiter(const ListLocks& wanted) {
         Table& table = All();
         Hold hold(table.lock);
-        const ListLocks* locks = &wanted;
-        for (size_t seen = 0; locks && seen <= table.wanted.size() && !wouldDeadlock_; ++seen) {
-            const pid_t owner = locks->api_.GetOwnerThreadId();
-            wouldDeadlock_ = owner == gettid();
-            const auto next = table.wanted.find(owner);
-            locks = next != table.wanted.end() ? next->second : nullptr;
-        }
+        wouldDeadlock_ = AnyOwner(table, wanted, [](pid_t owner) { return owner == gettid(); });
         if (!wouldDeadlock_) table.wanted[gettid()] = &wanted;
     }
     ~Waiter() {
@@ -48,6 +46,12 @@ public:
     Waiter& operator=(const Waiter&) = delete;
 
     bool WouldDeadlock() const { return wouldDeadlock_; }
+    // A client doesn't return from the step that has the lock, or from one that this waits for.
+    static bool IsKeptByClient(const ListLocks& wanted) {
+        Table& table = All();
+        Hold hold(table.lock);
+        return AnyOwner(table, wanted, DeliveryLock::ClientsTurn::LastsLong);
+    }
 
 private:
     struct Table {
@@ -57,6 +61,18 @@ private:
     static Table& All() {
         static Table& table = *new Table;    // lists may end after the process's own objects
         return table;
+    }
+    // Whether it is true for the thread that has the lock, or for one that this waits for.
+    template <class Is>
+    static bool AnyOwner(const Table& table, const ListLocks& wanted, Is is) REQUIRES(table.lock) {
+        const ListLocks* locks = &wanted;
+        for (size_t seen = 0; locks && seen <= table.wanted.size(); ++seen) {
+            const pid_t owner = locks->api_.GetOwnerThreadId();
+            if (is(owner)) return true;
+            const auto next = table.wanted.find(owner);
+            locks = next != table.wanted.end() ? next->second : nullptr;
+        }
+        return false;
     }
 
     bool wouldDeadlock_ = false;
@@ -75,6 +91,20 @@ void ListLocks::WhenFree(std::function<void()> work) {
         afterList_.push_back(std::move(work));
     else
         work();
+}
+
+void ListLocks::LeaveToNextStep(std::function<void()> close) {
+    Hold hold(leftLock_);
+    left_.swap(close);
+}
+
+void ListLocks::CloseIfLeft() {
+    std::function<void()> close;
+    {
+        Hold hold(leftLock_);
+        close.swap(left_);
+    }
+    if (close) close();
 }
 
 ListHold::ListHold(ListLocks& locks, LockMode mode)
@@ -103,18 +133,23 @@ bool ListHold::Take(const char* label, bool wait) {
     return held_;
 }
 
-ApiHold::ApiHold(ListLocks& locks, const char* label) : locks_(locks), isOutermost_(!locks.IsInStep()) {
+ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes) : locks_(locks), isOutermost_(!locks.IsInStep()) {
     auto take = [&] { return held_ = locks.api_.LockWrite(false, label); };
     if (!take()) {
         const ListLocks::Waiter waiter(locks);
         if (waiter.WouldDeadlock()) return;
-        if (IsDeliveringThread())
-            TryUntil(take, IsDeliveryClosedOn);
+        const auto isKept = [&, latest = std::chrono::steady_clock::now() + kLongestStep] {
+            return closes && std::chrono::steady_clock::now() > latest && ListLocks::Waiter::IsKeptByClient(locks);
+        };
+        if (closes || IsDeliveringThread())
+            TryUntil(take, [&] { return IsDeliveryClosedOn() || isKept(); });
         else
             held_ = locks.api_.LockWrite(true, label);
     }
     stepsHere += held_;
-    if (held_) kept_.emplace();
+    if (!held_) return;
+    kept_.emplace();
+    if (isOutermost_) locks.CloseIfLeft();
 }
 
 ApiHold::~ApiHold() {

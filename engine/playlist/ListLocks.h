@@ -11,6 +11,7 @@
 #include "foundation/LockGivenUp.h"
 #include "foundation/RWSynchro.h"
 #include "framework/StoredOptions.h"
+#include "platform/system/Lock.h"
 
 namespace nolvaret {
 
@@ -47,6 +48,9 @@ public:
     // It has that of any list, such as the one around this. Then it waits for no other thread: that may need the lock.
     static bool IsInAnyStep();
 
+    // For a close that got no lock: the next step begins with it.
+    void LeaveToNextStep(std::function<void()> close);
+
 private:
     using Works = std::vector<std::function<void()>>;
 
@@ -54,11 +58,15 @@ private:
     friend class ApiHold;
     class Waiter;
     bool WritesHere() const;
+    void CloseIfLeft();
 
     CRWSynchroLiteRW& list_;
     CRWSynchroLiteRW api_;
     std::atomic<bool> holdsFrames_{false};
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
+
+    Lock leftLock_;    // a leaf
+    std::function<void()> left_ GUARDED_BY(leftLock_);
 };
 
 enum class LockMode { Read, Write };
@@ -93,7 +101,8 @@ private:
 // list lock held, unless inside a step.
 class SCOPED_CAPABILITY ApiHold {
 public:
-    ApiHold(ListLocks& locks, const char* label) ACQUIRE(locks.api_) EXCLUDES(locks.list_);
+    // `closes`: it gives up when a client's handler has kept the step under way for more than a second.
+    ApiHold(ListLocks& locks, const char* label, bool closes = false) ACQUIRE(locks.api_) EXCLUDES(locks.list_);
     ~ApiHold() RELEASE();
     ApiHold(const ApiHold&) = delete;
     ApiHold& operator=(const ApiHold&) = delete;

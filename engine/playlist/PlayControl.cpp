@@ -43,9 +43,9 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         OpenFirst();
     else if (pauseSeconds < 0)
         list_.conductor.EndSilence();
-    if (stop != stops_) return S_OK;    // it came behind this start
     ApiHold api(list_.locks, "SetPlayState_I");
-    if (!api) {    // the step under way may be waiting for this thread
+    if (stop != stops_) return S_OK;    // it came behind this start
+    if (!api) {                         // the step under way may be waiting for this thread
         list_.Later({}, [this, pauseSeconds] {
             ApiHold later(list_.locks, "SetPlayState_I");
             if (list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);

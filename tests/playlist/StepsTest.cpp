@@ -221,6 +221,32 @@ TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayHang) {
     gate->Open();
 }
 
+// The list is closed once that returns, before anything else, and can be started anew.
+TEST(PlaylistSteps, AHandlerThatHangsInAStepKeepsNoClose) {
+    for (const std::string hangsIn : {"switch to", "pause 0.000", "EOL"}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        Gate gate;
+        list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+            if (event == hangsIn && !std::exchange(isDone, true)) gate.Pass();
+        };
+        auto move = [&] { return hangsIn == "pause 0.000" ? list.file->FilePlayPause(0) : list.Start(); };
+        const std::future<HRESULT> moved = std::async(std::launch::async, move);
+        gate.WaitInside();
+        EXPECT_EQ(list.object->ObjectClose(), S_OK);
+        std::future<HRESULT> started = std::async(std::launch::async, [&] { return list.object->ObjectStart(); });
+        gate.Open();
+        EXPECT_EQ(started.get(), S_OK);
+        moved.wait();
+        int32_t count = -1;
+        EXPECT_EQ(list.playlist->PlaylistGetCount(&count, nullptr), S_OK);
+        EXPECT_EQ(count, 0);
+        list.record.Forget();
+        list.Add(LongFilm(), Pictures(20, 24));
+        EXPECT_EQ(list.Play(), "20-24");
+    }
+}
+
 // Or the lists around it, which ask it for its length, and their clients wait for each other.
 TEST(PlaylistSteps, AStartingListCanBeAsked) {
     struct Asker final : Plugin {
