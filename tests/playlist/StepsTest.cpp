@@ -295,11 +295,9 @@ TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
         };
         list.playlist.As<IZPlugins>()->PluginsAdd(caller.Get());
         AtPicture(list, 9, [&] {
-            const auto longest = PluginList::longestAnswer.exchange(std::chrono::seconds(1));
             caller->isArmed = true;
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
-            EXPECT_FALSE(caller->isArmed);
-            PluginList::longestAnswer = longest;
+            while (caller->isArmed) std::this_thread::yield();    // it is told by a thread of its own
         });
         EXPECT_THAT(list.Play(), testing::EndsWith(hasOtherHand ? "60-69 80-84" : "60-69"));
     }
