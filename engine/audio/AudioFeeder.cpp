@@ -72,13 +72,4 @@ void AudioFeeder::Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* 
     for (int32_t i = 0; i < share.missing; ++i) copy(end - 1 - Mirrored(i, end), end + i);
 }
 
-void AudioFeeder::GoOn(const Z_AUD_PROPS& format, const AudioShare& share, const uint8_t* block, int32_t samples,
-                       std::vector<uint8_t>* rest) {
-    const auto stride = static_cast<size_t>(AudioBlockAlign(&format));
-    const int32_t end = share.lead + share.samples;
-    rest->resize(static_cast<size_t>(samples) * stride);
-    for (int32_t i = 0; i < samples; ++i)
-        std::memcpy(rest->data() + i * stride, block + (end - 1 - Mirrored(share.missing + i, end)) * stride, stride);
-}
-
 }    // namespace nolvaret

@@ -4,7 +4,6 @@
 #include <nolvaret/Records.h>
 
 #include <cstdint>
-#include <vector>
 
 #include "audio/ZAudioBuffer2.h"
 #include "audio/ZAudioCalc.h"
@@ -33,9 +32,6 @@ public:
     // filled with its end, played backwards: an item's last frame may last longer than its sound, and silence would be
     // heard as a click.
     static void Take(ZAudioBuffer2& buffer, const AudioShare& share, uint8_t* block);
-    // How the block's sound would go on that way, in its format: `rest` holds so many samples.
-    static void GoOn(const Z_AUD_PROPS& format, const AudioShare& share, const uint8_t* block, int32_t samples,
-                     std::vector<uint8_t>* rest);
 
     // The samples of the next frame, and the same for one whose sound doesn't come from the queue.
     int32_t Next(const Z_AUD_PROPS& format, double duration) const;

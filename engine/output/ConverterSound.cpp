@@ -127,7 +127,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     if (begins) {
         if (!splices)
             buffer_.EndStream();
-        else if (!filler_.empty())
+        else if (!ending_.empty())
             PutFiller();
         else if (bringsRest_)
             buffer_.DropStream();
@@ -141,6 +141,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    madeUp_ = 0;    // what has been put in may be on its way
     DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(heard / speed)));
     speed_ = speed;
     end_ = end;
@@ -217,25 +218,26 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
     // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
-    const auto lengthen = isLast_ ? ExtendSound : StretchSound;
     const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
-    madeUp_ = isLast_ && isShort && !isRounding ? std::llround(buffer_.GetDuration(share.missing) * speed_) : 0;
-    if (isShort && !isRounding && lengthen(buffer_, isBreak ? std::max(mark, 0) : 0, share.missing))
-        share.samples += std::exchange(share.missing, 0);
+    const int32_t from = isBreak ? std::max(mark, 0) : 0, wanted = isShort && !isRounding ? share.missing : 0;
+    const bool isStretched = !isLast_ && StretchSound(buffer_, from, wanted);
+    if (isStretched || ExtendSound(buffer_, from, wanted)) share.samples += std::exchange(share.missing, 0);
+    madeUp_ = isStretched || wanted == 0 ? 0 : std::llround(buffer_.GetDuration(wanted) * speed_);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
     if (HRESULT hr = frame->FrameAudioGetBytes(nullptr, &block); FAILED(hr)) return hr;
     AudioFeeder::Take(buffer_, share, block);
     // More is left as long as other frames still show the last picture.
-    if (const int32_t left = buffer_.GetLengthSamples();
-        isLast_ && left > 0 && buffer_.GetDuration(left) <= duration / 2)
+    const int32_t left = buffer_.GetLengthSamples();
+    const int64_t lasts = left > 0 ? buffer_.GetDuration(left) : 0;
+    if (left > 0 && (isLast_ ? lasts <= duration / 2 : lasts > kMaxKept && !IsPauseRepeat(time.eFFlags)))
         madeUp_ = -FindUnheard(left);
-    filler_.clear();
+    ending_.clear();
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
-    if (isShort && block) {
-        fillerFormat_ = props->audProps;
-        AudioFeeder::GoOn(props->audProps, share, block, kFiller * props->audProps.nSamplesPerSec / 1000, &filler_);
+    if (isShort && !isStretched && block) {
+        endingFormat_ = props->audProps;
+        ending_.assign(block, block + share.bytes);
     }
     if (playsAhead)
         PlayAhead(share, block);
@@ -261,14 +263,18 @@ void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
     if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
 }
 
-// An item that ended between two output frames goes on in a transition: its sound is faded in from the made-up one.
+// An item that ended between two output frames goes on in a transition: its sound is faded in from the made-up one,
+// which goes on for that while.
 void ConverterSound::PutFiller() {
     buffer_.EndStream();
-    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&fillerFormat_)) {
-        buffer_.PutInterleaved(&fillerFormat_, filler_.data(), static_cast<int64_t>(filler_.size()), false, true);
+    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&endingFormat_)) {
+        buffer_.PutInterleaved(&endingFormat_, ending_.data(), static_cast<int64_t>(ending_.size()), false, true);
         buffer_.EndStream();    // where the list has no sample rate of its own, it may have changed
+        const int32_t heard = buffer_.GetLengthSamples();
+        ExtendSound(buffer_, 0, kFiller * buffer_.Format().nSamplesPerSec / 1000);
+        buffer_.Remove(heard);
     }
-    filler_.clear();
+    ending_.clear();
 }
 
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,

@@ -52,8 +52,9 @@ public:
 
     // The last frame with sound hasn't gone out.
     void PutBack();
-    // The last frame was longer than the item that ended there: for so long, in 100 ns, its sound is made up. Negative:
-    // it was shorter, and so much of the item's sound is still to be heard. In the item's time, whatever its speed.
+    // The last frame was longer than what the item had for it, as at its end: for so long, in 100 ns, its sound is made
+    // up. Negative: it was shorter, and so much of the item's sound is still to be heard. In the item's time, whatever
+    // its speed.
     int64_t MadeUp();
 
 private:
@@ -92,8 +93,8 @@ private:
     bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp
-    std::vector<uint8_t> filler_ GUARDED_BY(lock_);    // what would follow the last frame, whose end was made up
-    Z_AUD_PROPS fillerFormat_ GUARDED_BY(lock_){};
+    std::vector<uint8_t> ending_ GUARDED_BY(lock_);    // the last frame's sound, if its end was made up
+    Z_AUD_PROPS endingFormat_ GUARDED_BY(lock_){};
 };
 
 }    // namespace nolvaret

@@ -341,6 +341,11 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     };
     const HRESULT hr = giveAway();
     if (hr != TRANSITION_E_OTHER_SOURCE) return SUCCEEDED(hr) ? S_FALSE : hr;
+    // The outgoing object gives its next frame when the time of its last one is over, and isn't late before that. What
+    // is left of that one's sound is known then, too.
+    {
+        DeliveryLock::Guard last(frameLock_, [&] { return GetState() == eZS_Closed || !MayDeliver(source); });
+    }
     Z_AV_PROPS input{};
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
@@ -359,10 +364,6 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
         *frame = std::move(rest->front());
         rest->pop_front();
-    }
-    // The outgoing object gives its next frame when the time of its last one is over, and isn't late before that.
-    {
-        DeliveryLock::Guard last(frameLock_, [&] { return GetState() == eZS_Closed || !MayDeliver(source); });
     }
     return transition_.TransitionMixAudio(source, frame, output);
 }

@@ -218,7 +218,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     incoming_ = *frame;
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
-    if (!hasOutgoing_) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
+    if (!hasOutgoing_ && startTime_ == kNoTime) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
     FrameContent last;
     const bool goesOn = startTime_ == kNoTime && !hasOutgoing_ && !mutesOutgoing_ && output.madeUp <= 0;
     if (goesOn && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get())))

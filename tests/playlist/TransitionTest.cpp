@@ -517,6 +517,57 @@ TEST(Transition, AToneFadesWithoutAClick) {
     }
 }
 
+// However the film is left, between two frames of the list. Its level and its phase stay, too.
+TEST(Transition, AToneGoesStraightOnIntoTheFade) {
+    enum Way { kOutPoint, kNestedList, kBreak, kJump, kStop };
+    constexpr Rates k50{50, 1, 48000};
+    const struct {
+        Way way;
+        Rates film, list;
+        double out;
+    } cases[] = {{kOutPoint, k50, k48, 0.3},   {kOutPoint, kNtsc, k48, 0.3}, {kOutPoint, k48, kNtsc, 0.32},
+                 {kNestedList, k50, k48, 0.3}, {kBreak, k50, k48, 0.28},     {kJump, kNtsc, k48, 0},
+                 {kStop, kNtsc, k48, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << &c - cases);
+        MixingList list;
+        list.SetOutput({.rate = double(c.list.rate) / c.list.divisor, .sampleRate = 48000});
+        for (const char* option : {"setpos_transition", "background_transition"}) list.Set(option, "true");
+        if (c.way == kStop) list.SetBackground(Grey(16, 0, 250));
+        const std::string tone = Sounding(c.film, Tone(530)), silence = Sounding(k48, "0");
+        const ComPtr<IZItem> film = list.Add(tone, c.way == kNestedList ? "playlist" : "");
+        ComPtr<IZItem> inner, next;
+        if (c.way == kNestedList) {
+            film.As<IZProps>()->PropsSet(u"loop", u"false");
+            film.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, inner.Put());
+        }
+        if (c.way == kBreak)
+            film.As<IZBreaks>()->BreaksAdd(c.out, nullptr, BStr(silence), u"read_file.max_wait=3600000", next.Put());
+        else
+            (inner ? inner : film)->FileInOutSet(0, c.out);
+        if (!next) next = list.Add(silence);
+        for (const auto& item : {film, next})
+            list.Describe(item, item == film ? "transition_out" : "transition_in", {{"time", "0.2"}});
+        const int fade = c.way == kStop ? 2 : 1;
+        list.onShown = [&, once = c.way >= kJump](size_t) mutable {
+            if (list.Switches() < size_t(fade) || list.From(fade - 1).size() != 8 || !std::exchange(once, false))
+                return;
+            c.way == kJump ? list.playlist->PlaylistPosSet(1, 0, 0) : list.file->FilePlayStop(0);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.Switches() <= size_t(fade) || list.From(fade).size() < 4) std::this_thread::yield();
+        std::vector<int> sound;
+        for (const Shown& frame : list.From(fade - 1))
+            sound.insert(sound.end(), frame.sound.begin(), frame.sound.end());
+        // Each sample of a tone follows from the two before it.
+        const double turn = 2 * std::cos(2 * std::numbers::pi * 530 / 48000);
+        double largest = 0;
+        for (size_t i = 2002; i < sound.size(); ++i)
+            largest = std::max(largest, std::abs(sound[i] - turn * sound[i - 1] + sound[i - 2]));
+        EXPECT_LT(largest, 25);    // the fade itself takes 15
+    }
+}
+
 // It is in the new film, whose sample rate the list changes by itself from there on.
 TEST(Transition, AToneGoesOnBehindTheFadeWithoutAClick) {
     for (const double speed : {1.0, 1.04}) {
