@@ -101,18 +101,44 @@ Counting ReadCounting(std::string_view sets) {
     return counting;
 }
 
+std::string_view BytesOf(const AVPacket& packet) {
+    return {reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size)};
+}
+
+// The units of an H.264 or HEVC packet have their length before them, or a start code. `lengthAt`: where the header
+// tells how many bytes that length has.
+class Units {
+public:
+    Units(const AVPacket& packet, const AVCodecParameters& codec, int lengthAt)
+        : bytes_(BytesOf(packet)),
+          lengthBytes_(codec.extradata_size > lengthAt && codec.extradata[0] == 1 ? (codec.extradata[lengthAt] & 3) + 1
+                                                                                  : 0) {}
+
+    // Where the next one begins; false: there is none.
+    bool Next(size_t* begin) {
+        at_ += std::exchange(length_, 0);
+        if (lengthBytes_ == 0) at_ = std::min(bytes_.find(kStartCode, at_), bytes_.size()) + kStartCode.size();
+        for (size_t i = 0; i < lengthBytes_ && at_ < bytes_.size(); ++i)
+            length_ = length_ << 8 | static_cast<uint8_t>(bytes_[at_++]);
+        *begin = at_;
+        return at_ < bytes_.size();
+    }
+    size_t End() const { return lengthBytes_ > 0 ? at_ + length_ : bytes_.find(kStartCode, at_); }
+
+private:
+    const std::string_view bytes_;
+    const size_t lengthBytes_;
+    size_t at_ = 0, length_ = 0;
+};
+
 }    // namespace
 
-// Its units have their length before them, or a start code.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     PacketHead head;
     if (codec.codec_id != AV_CODEC_ID_H264) return head;
-    const size_t lengthBytes = codec.extradata_size > 4 && codec.extradata[0] == 1 ? (codec.extradata[4] & 3) + 1 : 0;
-    const std::string_view bytes(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
-    for (size_t at = 0, length = 0; at < bytes.size(); at += std::exchange(length, 0)) {
-        if (lengthBytes == 0) at = std::min(bytes.find(kStartCode, at), bytes.size()) + kStartCode.size();
-        for (size_t i = 0; i < lengthBytes && at < bytes.size(); ++i) length = length << 8 | packet.data[at++];
-        if (at >= bytes.size()) break;
+    const std::string_view bytes = BytesOf(packet);
+    Units units(packet, codec, 4);
+    for (size_t at; units.Next(&at);) {
         const int type = packet.data[at] & 31;
         head.hasSequence |= type == kSequenceSet;
         head.hasPictureSet |= type == kPictureSet;
@@ -123,10 +149,28 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
             break;
         }
         if (type != kMessages) continue;
-        const size_t end = lengthBytes > 0 ? at + length : bytes.find(kStartCode, at);
-        head.refresh = std::max(head.refresh, ReadRefresh(Unescape(bytes.substr(at + 1, end - at - 1))));
+        head.refresh = std::max(head.refresh, ReadRefresh(Unescape(bytes.substr(at + 1, units.End() - at - 1))));
     }
     return head;
+}
+
+bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec) {
+    if (codec.codec_id == AV_CODEC_ID_MPEG2VIDEO) {
+        constexpr std::string_view kPicture("\0\0\1\0", 4);
+        constexpr int kBidirectional = 3;
+        const std::string_view bytes = BytesOf(packet);
+        const size_t kind = std::min(bytes.find(kPicture), bytes.size()) + 5;
+        return kind < bytes.size() && (bytes[kind] >> 3 & 7) == kBidirectional;
+    }
+    if (codec.codec_id != AV_CODEC_ID_HEVC) return false;
+    constexpr int kFirstReserved = 16, kFirstSet = 32, kLastSet = 34;
+    Units units(packet, codec, 21);
+    for (size_t at; units.Next(&at);) {
+        const int type = packet.data[at] >> 1 & 63;
+        if (type < kFirstSet) return type < kFirstReserved && type % 2 == 0;
+        if (type <= kLastSet) return false;    // later pictures may need what comes with this one
+    }
+    return false;
 }
 
 bool Renewal::IsWholeAt(const AVPacket& packet, const AVCodecParameters& codec) {

@@ -1,4 +1,4 @@
-// What an H.264 packet tells before its picture, for where decoding may begin.
+// What a packet tells before its picture: where decoding may begin, and what can be left out.
 #pragma once
 #include <optional>
 
@@ -17,6 +17,9 @@ struct PacketHead {
 
 // Other codecs tell nothing.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
+
+// No other picture of an MPEG-2 or HEVC stream needs this packet. Of other codecs that isn't told.
+bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec);
 
 // Finds where an image is whole again, also one that is renewed part by part.
 class Renewal {

@@ -197,6 +197,12 @@ void VideoReader::Send(const MediaPacket& packet) {
     // wanted picture may be long and begin far before the target.
     const bool isUnseen =
         showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime && shown + 4 * frameDuration_ < showFrom_;
+    // Behind the first key frame, but shown before it: they refer to pictures that haven't been decoded.
+    const bool isLost = shown != kNoTime && shown < firstKey_ && firstKey_ <= showFrom_ + kEarly;
+    // A decoder that leaves out a picture may give its captions to the next one. That of H.264 doesn't.
+    if ((isLost && codec_->codec_id != AV_CODEC_ID_H264) ||
+        (isUnseen && IsDisposable(*packet.packet, *info_->streams[streamIndex_].codec)))
+        return;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     // A failure is broken data, which is passed over.
     Timed(*threads_, [&] { return avcodec_send_packet(codec_.get(), packet.packet.get()); });

@@ -9,8 +9,11 @@
 #include <thread>
 
 #include "family/decoder/Captions.h"
+#include "family/decoder/MediaInfo.h"
+#include "family/decoder/VideoReader.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/ReaderHost.h"
+#include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
@@ -98,6 +101,87 @@ TEST(Captions, TwoEqualCommandsStayTwo) {
         if (TagOf(*frame, "C608").empty()) break;
     }
     EXPECT_GE(times, 3);    // the second time of the first one, too
+}
+
+// A film whose pictures have their own number as captions, from the last key frame before a picture on.
+class NumberedFilm final : public PacketSource {
+public:
+    explicit NumberedFilm(const std::string& path) {
+        AVFormatContext* opened = nullptr;
+        EXPECT_EQ(avformat_open_input(&opened, path.c_str(), nullptr, nullptr), 0);
+        const MediaFilePtr file(opened);
+        EXPECT_GE(avformat_find_stream_info(file.get(), nullptr), 0);
+        info_ = std::make_shared<MediaInfo>(ReadMediaInfo(*file, true));
+        for (PacketPtr packet(av_packet_alloc()); av_read_frame(file.get(), packet.get()) >= 0;
+             packet.reset(av_packet_alloc()))
+            packets_.push_back(std::move(packet));
+        first_ = packets_[0]->pts;
+        for (PacketPtr& packet : packets_) first_ = std::min(first_, packet->pts);
+    }
+
+    int64_t TimeOf(int number) const { return FromStreamTime(first_, TimeBase()) + number * 400000; }
+    static Bytes CaptionsOf(int number) { return {0xFC, uint8_t(0x21 + number / 64), uint8_t(0x21 + number % 64)}; }
+    void GoTo(int number) {
+        for (size_t i = 0; i < packets_.size(); ++i)
+            if (packets_[i]->flags & AV_PKT_FLAG_KEY && NumberOf(*packets_[i]) <= number) next_ = i;
+    }
+
+    std::shared_ptr<const MediaInfo> Info() const override { return info_; }
+    bool IsInterrupted() const override { return false; }
+    ReadStatus Read(int, MediaPacket* next, int64_t) override {
+        if (next_ == packets_.size()) return ReadStatus::End;
+        const AVPacket& own = *packets_[next_++];
+        std::string bytes(reinterpret_cast<const char*>(own.data), size_t(own.size));
+        const Bytes triplet = CaptionsOf(NumberOf(own));
+        const std::string captions = "GA94\3\xC1\xFF" + std::string(triplet.begin(), triplet.end()) + "\xFF";
+        if (info_->streams[0].codec->codec_id == AV_CODEC_ID_HEVC)
+            bytes.insert(0, std::string("\0\0\1\x4E\1\4\x0E\xB5\0\x31", 10) + captions + "\x80");
+        else
+            bytes.insert(bytes.find(std::string("\0\0\1\1", 4)), std::string("\0\0\1\xB2", 4) + captions);
+        next->packet.reset(av_packet_alloc());
+        av_new_packet(next->packet.get(), int(bytes.size()));
+        std::ranges::copy(bytes, next->packet->data);
+        av_packet_copy_props(next->packet.get(), &own);
+        next->time = FromStreamTime(own.dts, TimeBase());
+        return ReadStatus::Ok;
+    }
+
+private:
+    AVRational TimeBase() const { return info_->streams[0].timeBase; }
+    int NumberOf(const AVPacket& packet) const {
+        return int(std::lround(double(packet.pts - first_) * av_q2d(TimeBase()) * 25));
+    }
+
+    std::shared_ptr<const MediaInfo> info_;
+    std::vector<PacketPtr> packets_;
+    int64_t first_ = 0;
+    size_t next_ = 0;
+};
+
+// The pictures that are left out on the way there have theirs too.
+TEST(Captions, BehindASeekEachPictureHasItsOwn) {
+    for (const char* video :
+         {"-c:v mpeg2video -bf 2 -g 12 -sc_threshold 1000000000",
+          "-c:v libx265 -preset ultrafast -x265-params bframes=4:b-adapt=0:keyint=20:log-level=0"}) {
+        SCOPED_TRACE(video);
+        NumberedFilm film(MakeClip({.name = "numbered.ts", .video = video, .soundSeconds = 0}));
+        PropertyTree tree;
+        ReaderOptions options(tree);
+        VideoReader reader(film, 0);
+        ASSERT_EQ(reader.Open(options), S_OK);
+        for (int wanted = 30; wanted < 60; ++wanted) {
+            film.GoTo(wanted);
+            reader.Restart(film.TimeOf(wanted), false);
+            DecodedPicture picture;
+            for (int number = wanted; number < wanted + 6; ++number) {
+                do ASSERT_EQ(reader.Next(&picture), ReadStatus::Ok);
+                while (picture.time < film.TimeOf(number) - kMillisecond);
+                const AVFrameSideData* data = av_frame_get_side_data(picture.picture.get(), AV_FRAME_DATA_A53_CC);
+                ASSERT_TRUE(data);
+                EXPECT_EQ(Bytes(data->data, data->data + data->size), NumberedFilm::CaptionsOf(number)) << wanted;
+            }
+        }
+    }
 }
 
 TEST(Captions, MayComeFromAnotherFile) {
