@@ -38,15 +38,18 @@ void Captions::Take(const uint8_t* triplets, size_t bytes) {
     hasAny_ = true;
 }
 
-void Captions::Attach(IZFrame& frame) {
-    if (!std::exchange(hasAny_, false) && waiting_[0].waiting.empty() && waiting_[1].waiting.empty()) return;
+void Captions::Attach(IZFrame& frame, Fields fields) {
     uint8_t pairs[4] = {kNone, kNone, kNone, kNone};
+    bool has608 = false;
     for (int field = 0; field < 2; ++field) {
+        if (!(fields & (1 << field))) continue;
         const std::optional<CaptionPairs::Pair> pair = waiting_[field].Take();
         if (!pair) continue;
         std::ranges::copy(*pair, pairs + 2 * field);
-        has608_ = true;
+        has608 = true;
     }
+    has608_ |= has608;
+    if (!std::exchange(hasAny_, false) && !has608) return;
     frame.FrameDataSet(Tag("C608"), sizeof pairs, pairs);
     if (!digital_.empty()) frame.FrameDataSet(Tag("C708"), static_cast<int32_t>(digital_.size()), digital_.data());
     digital_.clear();

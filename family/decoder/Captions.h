@@ -16,8 +16,9 @@ public:
     // What came with a picture: three bytes each, whether they count and their kind, then two of the caption.
     void Take(const uint8_t* triplets, size_t bytes);
     void TakeFrom(const AVFrame& picture);
-    // Gives the frame its share.
-    void Attach(IZFrame& frame);
+    // Gives the frame its share, for the fields that it has room for.
+    enum Fields : uint8_t { First = 1, Second = 2, Both = 3 };
+    void Attach(IZFrame& frame, Fields fields = Both);
     void Reset() { waiting_[0] = waiting_[1] = {}; }
 
     std::string_view Type() const { return has708_ ? "708" : has608_ ? "608" : ""; }

@@ -32,6 +32,13 @@ bool HasBothEyes(const Span& span) {
            span.rightEye->height == span.picture->height;
 }
 
+// Which captions of a file a picture has room for: television sends a pair for each of its two fields in 25 or 30
+// frames a second, where a film may have twice as many pictures.
+Captions::Fields FieldsAt(int64_t time, double rate) {
+    if (rate < 40) return Captions::Both;
+    return std::llround(ToSeconds(time) * rate) % 2 == 0 ? Captions::First : Captions::Second;
+}
+
 }    // namespace
 
 Z_VID_PROPS FrameBuilder::Describe(const Span& span) {
@@ -95,7 +102,7 @@ HRESULT FrameBuilder::Build(const Span& span, const Z_AUD_PROPS& format, const s
     if (span.picture) {
         timecode.TakeFrom(*span.picture, span.start, rate, takesMpegTimecode);
         if (hasOwnCaptions && !isRepeated) captions.TakeFrom(*span.picture);
-        captions.Attach(**frame);
+        captions.Attach(**frame, hasOwnCaptions ? Captions::Both : FieldsAt(span.start, rate));
     }
     const Z_TIME time{span.start, span.end, timecode.At(span.start, rate), flags};
     return (*frame)->FrameTimeSet(&time);

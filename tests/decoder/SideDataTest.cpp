@@ -199,6 +199,19 @@ TEST(Captions, MayComeFromAnotherFile) {
     EXPECT_EQ(player.Get(u"info::cc_type"), "608");
 }
 
+// Television has room for a pair in 25 or 30 frames a second.
+TEST(Captions, OfAnotherFileComeWithEverySecondPictureAt50) {
+    const std::string file = MakeFile("cc.scc", "Scenarist_SCC V1.0\n\n00:00:00:10\t9420 9420 c8e9 c8e9\n");
+    Player player(MakeClip({.name = "fast.mp4", .rate = 50}), "force_cc_file='" + file + "'");
+    player.receiver->keepsFrames = true;
+    std::vector<int> numbers;
+    for (const Taken& taken : player.PlayToEnd())
+        if (const Bytes pairs = TagOf(*taken.frame, "C608"); !pairs.empty() && pairs[0] != 0x80)
+            numbers.push_back(taken.number);
+    ASSERT_EQ(numbers.size(), 4);
+    for (int i = 0; i < 4; ++i) EXPECT_EQ(numbers[i], numbers[0] + 2 * i);
+}
+
 TEST(Captions, OfADiskThatDoesNotAnswerJoinInLater) {
     const std::string pipe = MakeFile("late.scc", "");
     unlink(pipe.c_str());
