@@ -58,7 +58,7 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (source_.onlyMainJumps && stream != mainStream)
         line.offset = lines_[mainStream].offset;
     else
-        CloseJump(line, time, packet.pos, isEarly ? kSecond : kLongestPause);
+        CloseJump(line, time, packet.pos, isEarly || arrival.isJoined ? kSecond : kLongestPause);
     const bool isJoint = line.offset != before.offset && before.last != kNoTime && before.duration > 0;
     if (arrival.isPicture && isJoint && stream == mainStream) {
         const int64_t step = time + line.offset - before.last - aside_;

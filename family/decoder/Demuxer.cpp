@@ -210,7 +210,9 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {EndsWait, this};
-    segments_ = std::make_unique<SegmentInput>(*input, std::chrono::milliseconds(options_->readUrlWait.Get()));
+    const std::unique_ptr<SegmentInput> before = std::exchange(
+        segments_, std::make_unique<SegmentInput>(*input, std::chrono::milliseconds(options_->readUrlWait.Get())));
+    if (before && isLiveSegments_ && !before->HasBegunAnew()) segments_->Times().GoOn(before->Times());
     std::string name = target_;
     std::unique_ptr<FileInput> description;
     std::unique_ptr<FileInput>& file = DescribesFeed(target_) ? description : file_;
@@ -548,7 +550,8 @@ Arrival Demuxer::ArrivalOf(const AVStream& stream) {
     const AVMediaType type = stream.codecpar->codec_type;
     if (!isNetwork_ || (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO)) return {};
     Hold hold(lock_);
-    return {type == AVMEDIA_TYPE_VIDEO, main_ >= 0 && IsLive() ? NowMs() * kMillisecond : kNoTime};
+    return {type == AVMEDIA_TYPE_VIDEO, main_ >= 0 && IsLive() ? NowMs() * kMillisecond : kNoTime,
+            segments_->Times().BeginAnew()};
 }
 
 // Where a web server has told no length, FFmpeg expects 2^64 bytes, and calls the end an error.
@@ -729,6 +732,7 @@ bool Demuxer::Resume() {
         avio_seek(connection, 0, SEEK_SET);    // else FFmpeg would keep the silent connection
     }
     const int stream = Info()->streams[readingMain_].index;
+    segments_->Times().Seek(FromStreamTime(progress_[readingMain_].read, input_->streams[stream]->time_base));
     return av_seek_frame(input_.get(), stream, progress_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
@@ -860,7 +864,8 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
     if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
     bytes_ += packet->size;
-    queue.packets.push_back({std::move(packet), time, gap, clock_.AddedTo(streamIndex), isTorn});
+    queue.packets.push_back(
+        {std::move(packet), time, gap, clock_.AddedTo(streamIndex) + segments_->Times().ClockAt(time), isTorn});
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     buffered_ = LengthAhead();
     if (isSearching_) return;
@@ -1038,6 +1043,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
 
 bool Demuxer::JumpTo(const MediaStream& stream, int64_t time) {
     if (packages_ && JumpToPackage(time)) return true;
+    segments_->Times().Seek(time);
     return av_seek_frame(input_.get(), stream.index, ToStreamTime(time, stream.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
 }
 

@@ -13,6 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
+constexpr int kLongestPlaylist = 1 << 20;
 constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
 constexpr std::chrono::milliseconds kAskAgain{500}, kLookAgain{20};
 
@@ -21,6 +22,24 @@ bool HasServerFailed(int error) {
     constexpr int kFailures[] = {AVERROR_HTTP_SERVER_ERROR, AVERROR_EOF,        AVERROR(ECONNREFUSED),
                                  AVERROR(ECONNRESET),       AVERROR(ETIMEDOUT), AVERROR(EIO)};
     return std::ranges::find(kFailures, error) != std::end(kFailures);
+}
+
+// Several playlists may come through one connection, which tells the last one's.
+std::string AddressOf(AVIOContext& bytes, const std::string& opened) {
+    uint8_t* told = nullptr;
+    if (av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &told) < 0 || !told) return opened;
+    const std::string address = reinterpret_cast<const char*>(told);
+    av_free(told);
+    return address;
+}
+
+// Nothing has been read yet.
+void KeepAll(AVIOContext& playlist) {
+    auto* buffer = static_cast<uint8_t*>(av_malloc(kLongestPlaylist));
+    if (!buffer) return;
+    av_free(playlist.buffer);
+    playlist.buffer = playlist.buf_ptr = playlist.buf_end = playlist.checksum_ptr = buffer;
+    playlist.buffer_size = kLongestPlaylist;
 }
 
 bool IsInterrupted(const AVFormatContext& feed) {
@@ -57,6 +76,12 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
     const bool isSegment = isHls && !std::strstr(url, ".m3u");
+    const AVDictionaryEntry *from = nullptr, *to = nullptr;    // of a segment that is a part of a file
+    if (isSegment) {
+        from = av_dict_get(*options, "offset", nullptr, 0);
+        to = av_dict_get(*options, "end_offset", nullptr, 0);
+    }
+    const int64_t size = from && to ? std::atoll(to->value) - std::atoll(from->value) : INT64_MAX;
     const int error = isSegment ? input.OpenSegment(feed, place, url, flags, *options)
                                 : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
@@ -66,13 +91,42 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
             av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
                            AV_OPT_SEARCH_CHILDREN);
     }
+    if (error >= 0 && !feed->iformat && std::strstr(url, ".m3u")) KeepAll(**place);
     if (error < 0 || !isHls) return error;
     AVIOContext& bytes = **place;
-    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos};
+    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos, url};
     bytes.checksum = reinterpret_cast<unsigned long>(&connection);
     bytes.checksum_ptr = bytes.buf_ptr;
     bytes.update_checksum = BeforeRefill;
+    if (isSegment) input.CorrectTimes(*feed, place, url, size);
     return error;
+}
+
+void SegmentInput::CorrectTimes(AVFormatContext& feed, AVIOContext** place, const char* url, int64_t size) {
+    if (!std::exchange(hasSegments_, true)) {
+        ReadNew();
+        ReadFirstPlaylist(feed);
+        if (times_.BeginAnew()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
+    }
+    int64_t isKept = 0;    // and brings the next segments unseen
+    av_opt_get_int(feed.priv_data, "http_persistent", 0, &isKept);
+    if (times_.MayBeginAnew() && !(isKept && std::strstr(url, "http"))) times_.Open(place, url, size);
+}
+
+// FFmpeg has opened and read it before it knew the format.
+void SegmentInput::ReadFirstPlaylist(AVFormatContext& feed) {
+    AVIOContext* bytes = feed.pb;
+    if (!bytes) return;
+    std::string text;
+    if (feed.flags & AVFMT_FLAG_CUSTOM_IO) {
+        text.resize(std::max<int64_t>(0, avio_size(bytes)));
+        avio_seek(bytes, 0, SEEK_SET);
+        const int got = avio_read(bytes, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
+        text.resize(std::max(got, 0));
+    } else if (bytes->pos == bytes->buf_end - bytes->buffer) {
+        text.assign(bytes->buffer, bytes->buf_end);
+    }
+    times_.ReadPlaylist(text, AddressOf(*bytes, feed.url));
 }
 
 // FFmpeg would leave it out, and all others while its server fails.
@@ -94,7 +148,10 @@ int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const 
 int SegmentInput::Close(AVFormatContext* feed, AVIOContext* connection) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     input.ReadNew();
-    input.connections_.erase(connection);
+    connection = SegmentTimes::Close(connection);
+    // One that was to bring another playlist doesn't tell that this one has ended.
+    if (const auto last = input.connections_.extract(connection); last && !last.mapped().playlist.empty())
+        input.times_.ReadPlaylist(last.mapped().playlist, last.mapped().address);
     return input.close_(feed, connection);
 }
 
@@ -109,7 +166,7 @@ void SegmentInput::ReadNew() {
 }
 
 void SegmentInput::ReadNew(Connection& connection) {
-    const AVIOContext& bytes = *connection.bytes;
+    AVIOContext& bytes = *connection.bytes;
     const int64_t size = std::min<int64_t>(bytes.pos - connection.readTo, bytes.buf_end - bytes.buffer);
     connection.readTo = bytes.pos;
     std::string& playlist = connection.playlist;
@@ -118,15 +175,19 @@ void SegmentInput::ReadNew(Connection& connection) {
         connection.tables->Read(first, size);
         const std::string_view text(reinterpret_cast<const char*>(first), size);
         const size_t begin = text.rfind("#EXTM3U");
-        if (begin != text.npos)
+        if (begin != text.npos) {
+            if (!playlist.empty()) times_.ReadPlaylist(playlist, connection.address);
             playlist = text.substr(begin);
-        else if (!playlist.empty())
+            connection.address = AddressOf(bytes, connection.address);
+        } else if (!playlist.empty()) {
             playlist += text;
+        }
     }
-    if (bytes.eof_reached && !playlist.empty()) ReadPlaylist(std::exchange(playlist, {}), *connection.bytes);
+    if (bytes.eof_reached && !playlist.empty()) ReadPlaylist(std::exchange(playlist, {}), connection.address);
 }
 
-void SegmentInput::ReadPlaylist(const std::string& text, AVIOContext& bytes) {
+void SegmentInput::ReadPlaylist(const std::string& text, const std::string& address) {
+    times_.ReadPlaylist(text, address);
     hasEnded_ |= text.find("\n#EXT-X-ENDLIST") != text.npos;
     constexpr std::string_view kNumber = "\n#EXT-X-MEDIA-SEQUENCE:";
     const size_t number = text.find(kNumber);
@@ -134,13 +195,11 @@ void SegmentInput::ReadPlaylist(const std::string& text, AVIOContext& bytes) {
     const int64_t first = std::atoll(text.c_str() + number + kNumber.size());
     int64_t end = first;
     for (size_t at = 0; (at = text.find("\n#EXTINF:", at)) != text.npos; ++at) ++end;
-    uint8_t* address = nullptr;    // several playlists may come through one connection
-    if (end == first || av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &address) < 0) return;
+    if (end == first || !address.starts_with("http")) return;    // a file may be read while it's written
     // One that is only a little older comes from a slow cache.
     const int64_t behind = std::max(first, end / 2);
     if (behind_.size() > kMostPlaylists) behind_.clear();
-    const auto before = behind_.try_emplace(reinterpret_cast<const char*>(address), behind).first;
-    av_free(address);
+    const auto before = behind_.try_emplace(address, behind).first;
     hasBegunAnew_ |= end <= before->second;
     before->second = behind;
 }

@@ -7,6 +7,7 @@
 #include <string>
 
 #include "family/decoder/FFmpeg.h"
+#include "family/decoder/SegmentTimes.h"
 #include "family/decoder/StreamTables.h"
 
 namespace nolvaret {
@@ -27,6 +28,7 @@ public:
     bool HasEnded();
     // Its encoder has begun anew: FFmpeg would wait until that has counted up to the old numbers.
     bool HasBegunAnew();
+    SegmentTimes& Times() { return times_; }
 
 private:
     struct Connection {
@@ -34,6 +36,7 @@ private:
         AVIOContext* bytes;
         StreamTables* tables;
         int64_t readTo;
+        std::string address;
         std::string playlist = {};    // as far as it has come; empty for a segment
     };
 
@@ -44,16 +47,19 @@ private:
     static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
     void ReadNew();
     void ReadNew(Connection& connection);
-    void ReadPlaylist(const std::string& text, AVIOContext& bytes);
+    void ReadFirstPlaylist(AVFormatContext& feed);
+    void ReadPlaylist(const std::string& text, const std::string& address);
+    void CorrectTimes(AVFormatContext& feed, AVIOContext** place, const char* url, int64_t size);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
     const std::chrono::milliseconds longestWait_;
+    SegmentTimes times_;
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext*, Connection> connections_;
     std::map<std::string, int64_t> behind_;    // a number that each playlist has left behind, by its address
     std::optional<std::chrono::steady_clock::time_point> answeredAt_;
-    bool hasEnded_ = false, hasBegunAnew_ = false;
+    bool hasEnded_ = false, hasBegunAnew_ = false, hasSegments_ = false;
 };
 
 }    // namespace nolvaret

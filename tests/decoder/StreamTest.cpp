@@ -1137,12 +1137,12 @@ TEST(Stream, MovesNoMoreOnceItsSenderIsSilent) {
 }
 
 // Of a second each. What their paths begin with; a number follows.
-std::string CutIntoSegments(const std::string& film, const std::string& name) {
+std::string CutIntoSegments(const std::string& film, const std::string& name, const std::string& streams = "0") {
     const std::string prefix = MakeFile(name, "");
     for (int i = 0; i < 6; ++i) MakeFile(name + std::to_string(i), "");
-    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film +
-                            " -map 0 -c copy -f segment -segment_format mpegts "
-                            "-segment_time 1 -segment_time_delta 0.2 " +
+    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -map " + streams +
+                            " -c copy -f segment -segment_format mpegts "
+                            "-segment_time 1 -segment_time_delta 0.02 " +
                             prefix + "%d";
     EXPECT_EQ(std::system(cut.c_str()), 0);
     return prefix;
@@ -1150,6 +1150,58 @@ std::string CutIntoSegments(const std::string& film, const std::string& name) {
 
 std::string Found(const std::string& body) {
     return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
+// An advert has times of its own. `film` tells which segments follow each other, and "|" where times begin anew.
+TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
+    const std::string film =
+        MakeClip({.name = "joints.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string prefix = CutIntoSegments(film, "joints");
+    const std::string pictures = CutIntoSegments(film, "joints_v", "0:v"),
+                      sound = CutIntoSegments(film, "joints_a", "0:a");
+    const struct {
+        const char* film;
+        bool hasOwnSound;    // in a playlist of its own
+        double position;
+    } cases[] = {
+        {"0|4 5", false, 1.4}, {"0 1|0 1|0 1", false, 3.4}, {"0 1|0 1|0 1", true, 4.4}, {"2 3|1 2", true, 2.4}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : ""));
+        std::vector<int> numbers;
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+        for (const char* at = test.film; *at; ++at) {
+            if (*at == '|') list += "#EXT-X-DISCONTINUITY\n";
+            if (*at < '0' || *at > '9') continue;
+            list += "#EXTINF:1,\n" + std::string(1, *at) + ".ts\n";
+            for (int i = 0; i < 25; ++i) numbers.push_back((*at - '0') * 25 + i);
+        }
+        Server server("", true, [&](const std::string& request) {
+            if (request.find("master") != request.npos)
+                return Found(
+                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
+                    "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+            if (request.find(".m3u8") != request.npos) return Found(list + "#EXT-X-ENDLIST\n");
+            const size_t name = std::min(request.size(), request.find(".ts")) - 1;
+            const bool isOwn = request.starts_with("GET /v/") || request.starts_with("GET /a/");
+            return Found(ReadWholeFile((isOwn ? request[5] == 'v' ? pictures : sound : prefix) + request[name]));
+        });
+        Player player(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), numbers.size());
+        for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(frames[i].number, numbers[i]) << i;
+        // Each second begins with a beep.
+        const std::vector<int16_t>& heard = player.receiver->sound;
+        const size_t second = heard.size() * 25 / numbers.size();
+        for (size_t from = 0; from + second <= heard.size(); from += second)
+            EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
+
+        Player other(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
+        other.file->FilePosSet(test.position, 0);
+        other.Start();
+        EXPECT_EQ(other.receiver->WaitFor(1).number, numbers[std::lround(test.position * 25)]);
+    }
 }
 
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
