@@ -232,7 +232,7 @@ HRESULT CCoZPlaylist::ObjectClose() {
         if (!api) {
             EndDeliveries_I();
             PluginsRemove(nullptr);
-            list_.locks.LeaveToNextStep([this] { CloseInStep(); });
+            list_.locks.LeaveToNextStep([this] { return CloseInStep(); });
             list_.Later({}, [this] { const ApiHold next(list_.locks, "ObjectClose"); });
             return S_OK;
         }

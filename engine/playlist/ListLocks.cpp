@@ -7,6 +7,7 @@
 
 #include "foundation/DeliveryLock.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/system/CallToTheEnd.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
 
@@ -93,18 +94,18 @@ void ListLocks::WhenFree(std::function<void()> work) {
         work();
 }
 
-void ListLocks::LeaveToNextStep(std::function<void()> close) {
+void ListLocks::LeaveToNextStep(std::function<HRESULT()> close) {
     Hold hold(leftLock_);
     left_.swap(close);
 }
 
 void ListLocks::CloseIfLeft() {
-    std::function<void()> close;
+    std::function<HRESULT()> close;
     {
         Hold hold(leftLock_);
         close.swap(left_);
     }
-    if (close) close();
+    if (close) CallToTheEnd(close);    // the client has been told that it is closed
 }
 
 ListHold::ListHold(ListLocks& locks, LockMode mode)

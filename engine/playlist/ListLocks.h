@@ -49,7 +49,7 @@ public:
     static bool IsInAnyStep();
 
     // For a close that got no lock: the next step begins with it.
-    void LeaveToNextStep(std::function<void()> close);
+    void LeaveToNextStep(std::function<HRESULT()> close);
 
 private:
     using Works = std::vector<std::function<void()>>;
@@ -66,7 +66,7 @@ private:
     Works afterList_, afterApi_;    // each is changed with its lock held for writing
 
     Lock leftLock_;    // a leaf
-    std::function<void()> left_ GUARDED_BY(leftLock_);
+    std::function<HRESULT()> left_ GUARDED_BY(leftLock_);
 };
 
 enum class LockMode { Read, Write };
