@@ -10,8 +10,12 @@
 namespace nolvaret {
 namespace {
 
-// Without the steps that keep due times apart.
-int64_t MomentOf(const ScheduleEntry& entry) { return entry.due / kMillisecond; }
+// Items of one time play in the list's order, which a client may change meanwhile.
+struct Place {
+    int64_t moment;    // without the steps that keep due times apart
+    int32_t index = -1;
+    ScheduleEntry entry;
+};
 
 HRESULT GiveOut(const std::optional<ScheduleEntry>& entry, Z_DATETIME* time, BSTR* command, IZItem** task) {
     if (command) *command = nullptr;
@@ -53,19 +57,17 @@ HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DAT
                                           IZItem** task) {
     return ComCall([&] {
         const auto wanted = static_cast<size_t>(std::max(index, 0));
-        std::vector<ScheduleEntry> coming;    // with all of the wanted one's time
+        std::vector<Place> coming;    // with all of the wanted one's time
         for (int32_t i = 0; const std::optional<ScheduleEntry> entry = List().scheduler.Coming(i, !allTasks); ++i) {
-            if (coming.size() > wanted && MomentOf(*entry) != MomentOf(coming[wanted])) break;
-            if (List().scheduledStarts.WillPlay(*entry)) coming.push_back(*entry);
+            Place place{.moment = entry->due / kMillisecond, .entry = *entry};
+            if (coming.size() > wanted && place.moment != coming[wanted].moment) break;
+            if (!List().scheduledStarts.WillPlay(*entry)) continue;
+            entry->item->ItemPosGet(nullptr, &place.index);
+            coming.push_back(std::move(place));
         }
         if (wanted >= coming.size()) return GiveOut({}, time, command, task);
-        // Items of one time play in the list's order.
-        std::ranges::stable_sort(coming, {}, [](const ScheduleEntry& entry) {
-            int32_t place = -1;
-            entry.item->ItemPosGet(nullptr, &place);
-            return std::pair(MomentOf(entry), place);
-        });
-        return GiveOut(coming[wanted], time, command, task);
+        std::ranges::stable_sort(coming, {}, [](const Place& place) { return std::pair(place.moment, place.index); });
+        return GiveOut(coming[wanted].entry, time, command, task);
     });
 }
 
