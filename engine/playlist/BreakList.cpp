@@ -310,8 +310,7 @@ void BreakList::MoveTo(const PlayPoint& point, bool forward) {
 BreakList::Window BreakList::StartWindow(bool forward) const {
     // A break comes behind the frame in which it lies: backwards before that, also before the first to be shown.
     // Those at the in point lie before its frame, which may be the only one.
-    const int64_t first = range_.in + kSameTime;
-    return forward ? Window{kFirst, first} : Window{kLast, std::max(range_.out - range_.frame - kSameTime, first)};
+    return forward ? Window{kFirst, range_.in + kSameTime} : Window{kLast, FirstOf(range_.out - range_.frame)};
 }
 
 BreakList::Window BreakList::ChainWindow(bool forward) const {

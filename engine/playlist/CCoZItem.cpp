@@ -524,10 +524,10 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
 // The item's own rate counts only where it converts its frames itself.
 double CCoZItem::Speed() {
     const double rate = std::abs(rateFactor_);
-    const auto props = rate == 0 || rate == 1 ? nullptr : inner_.Get().As<IZProps>();
-    BStr converts;
-    if (props) props->PropsGet(u"object::internal.convert_frame", converts.Put());
-    return ParseBoolText(converts.Utf8()) ? rate : 1;
+    std::string converts;
+    if (rate != 0 && rate != 1)
+        PropsGetAny(inner_.Get().Get(), std::string("object::").append(output_options::kConvertInItem.path), &converts);
+    return ParseBoolText(converts) ? rate : 1;
 }
 
 // Its breaks have rates of their own.
@@ -808,8 +808,8 @@ void CCoZItem::StandBehindBreak(bool forward) {
     const BreakList::PlayPoint point = Breaks().BehindPlaying(forward);
     const int64_t position = range_.Get().in + point.inItem;
     const bool isAtEnd = forward && point.isOver;
-    const double rate = range_.Get().inputRate;
-    const int64_t shown = forward && point.inItem > 0 && rate > 0 ? ToRefTime(1 / rate) : 0;    // before the break
+    // The last picture was shown before the break.
+    const int64_t shown = forward && point.inItem > 0 ? FpsToFrameDuration(range_.Get().inputRate, 0) : 0;
     const int64_t place = point.inItem - shown + Breaks().TimeBefore(position, true);
     SetPositions(position, isAtEnd ? GetItemPlayDuration() : place);
 }
