@@ -149,7 +149,9 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
     if (endsOnAir_ != link) {
         if (PlaysOut(reader)) return;
         if (Clock::now() < nextTry_) return;
-        if (Reopen(reader)) file_.CloseReader(reader.Get());
+        bool hasFailed = false;
+        if (Reopen(reader, &hasFailed)) file_.CloseReader(reader.Get());
+        if (hasFailed) Fire("update-failed");    // with the locks free: a plug-in may call the list
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
     if (endsOnAir_ == link && IsOnAir()) {
@@ -166,7 +168,7 @@ bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
 }
 
 // True: the broken reader has left its slot.
-bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
+bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed) {
     auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
     if (isOver()) return false;
     const auto link = broken.As<IZLink_I>();
@@ -187,7 +189,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
-        Fire("update-failed");
+        *hasFailed = true;
         endsOnAir_ = broken.As<IZLink_I>();
         return false;
     }
@@ -211,7 +213,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken) {
     }
     places_ = places;
     if (isLacking || !place) {
-        Fire("update-failed");
+        *hasFailed = true;
         place = position;
         successor = OpenRed();
     }

@@ -49,7 +49,7 @@ private:
     void NotePlaying(const ComPtr<IZPacker_I>& reader);
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool PlaysOut(const ComPtr<IZPacker_I>& reader);
-    bool Reopen(const ComPtr<IZPacker_I>& broken);
+    bool Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed);
     Successor OpenSuccessor(IZHosted_I& broken);
     bool StandsIn(const ComPtr<IZPacker_I>& reader);
     void TryFilmAgain();
