@@ -402,6 +402,7 @@ void CCoZFile::ObjectCloseBody() {
     ResetAudioState();
     ShowStub(ReadStub({}));
     EndInterruption();
+    hasSuccessor_ = false;    // the client may start it again
 }
 
 void CCoZFile::CloseReader(IZPacker_I* reader) {
