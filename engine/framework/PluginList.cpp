@@ -52,6 +52,7 @@ public:
 
     // S_OK also for one that goes on alone, or comes later.
     HRESULT CallAside(const PluginList::Call& call) {
+        const auto result = std::make_shared<HRESULT>(S_OK);
         PluginList::Call replaced = call;    // ends after the lock
         {
             Hold hold(lock_);
@@ -59,13 +60,18 @@ public:
             if (std::exchange(isCalledAside_, true)) return S_OK;
             aside_ = Clock::now();
         }
-        const auto result = std::make_shared<HRESULT>(S_OK);
         auto work = [self = shared_from_this(), result] {
             while (const PluginList::Call next = self->TakeNextAside())
                 *result = self->Call([&] { return next(self->Get(), self->UserData()); }).value_or(S_OK);
         };
         const auto longest = depth_ > 0 ? std::chrono::milliseconds(0) : PluginList::longestAnswer.load();
-        return nolvaret::CallAside(work, longest) ? *result : S_OK;
+        try {
+            return nolvaret::CallAside(work, longest) ? *result : S_OK;
+        } catch (...) {    // no memory or thread for it: the next call tries it again
+            Hold hold(lock_);
+            isCalledAside_ = false;
+            throw;
+        }
     }
 
     // No call aside is under way that the next frame has to wait for.
