@@ -44,7 +44,7 @@ LockWatch::LockWatch(std::function<void()> waitsInVain)
 
 void LockWatch::NeedsLockOf(pid_t holder) const {
     if (holder == caller_) waitsInVain_();
-    if (callersOwn_) callersOwn_->NeedsLockOf(holder);
+    if (const auto outer = callersOwn_.lock()) outer->NeedsLockOf(holder);
 }
 
 LockWatch::Work::Work(std::shared_ptr<const LockWatch> watch) : outer_(std::exchange(here, std::move(watch))) {}

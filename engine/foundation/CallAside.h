@@ -34,7 +34,7 @@ public:
 private:
     const std::function<void()> waitsInVain_;
     const pid_t caller_;
-    const std::shared_ptr<const LockWatch> callersOwn_;    // who waits for the caller
+    const std::weak_ptr<const LockWatch> callersOwn_;    // who waits for the caller, as long as he does
 };
 
 // From the locks: the calling thread needs one that `holder` has.
