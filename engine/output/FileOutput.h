@@ -1,7 +1,5 @@
 // The step that a file object does for each frame of its reader.
 #pragma once
-#include <chrono>
-
 #include "exchange/FrameTimeline.h"
 #include "exchange/ZRateTimer.h"
 #include "foundation/AutoObj.h"
