@@ -19,7 +19,9 @@ bool FilmFragments::HaveCome(FileInput& file) {
     const int64_t size = file.Size();
     bool haveCome = false;
     for (std::string head(kHeadBytes, 0);; before_ = head.substr(4, 4)) {
-        if (file.ReadAt(readTo_, head.data(), kHeadBytes) < int(kHeadBytes)) return haveCome;
+        // A read at the end would wait for the next one, while the last has come.
+        const bool isThere = size - readTo_ >= int64_t{kHeadBytes};
+        if (!isThere || file.ReadAt(readTo_, head.data(), kHeadBytes) < int(kHeadBytes)) return haveCome;
         const uint64_t shortLength = ReadNumber(head.substr(0, 4));
         const uint64_t length = shortLength == 1 ? ReadNumber(head.substr(8)) : shortLength;
         if (length < 8 || length > static_cast<uint64_t>(size - readTo_)) return haveCome;
