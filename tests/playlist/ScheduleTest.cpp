@@ -100,8 +100,8 @@ TEST_F(Schedule, AnAutomaticStartCountsTheTimeThatAFilmTakesAtItsOwnRate) {
         next->ItemStartTimeSet(nullptr, eZST_Auto);
         const auto startsAt = [&](const std::string& time) {
             Z_DATETIME start{}, stop{};
-            for (int left = 2000; left > 0 && FormatSystemTime(start) != time;
-                 --left) {    // the outer list hears later
+            // The outer list hears of it later.
+            for (int left = 2000; left > 0 && FormatSystemTime(start) != time; --left) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 next->ItemTimesGet(&start, nullptr, nullptr);
             }
