@@ -242,7 +242,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     if (IsFilmList(*input) && input->duration <= 0) {
         const int64_t end = deadline_;
         deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
-        found.text = AddDurations(file_->ReadText(), target_, {IsCancelled, this});
+        found.text = AddDurations(ReadText(*file_->Context()), target_, {IsCancelled, this});
         deadline_ = end;
     } else if (std::strcmp(input->iformat->name, "jpeg_pipe") == 0 && NamesMotionJpeg(target_)) {
         found.format = av_find_input_format("mjpeg");

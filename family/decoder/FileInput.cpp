@@ -42,6 +42,14 @@ ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int
 
 }    // namespace
 
+std::string ReadText(AVIOContext& file) {
+    std::string text(std::max<int64_t>(0, avio_size(&file)), 0);
+    avio_seek(&file, 0, SEEK_SET);
+    const int got = avio_read(&file, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
+    text.resize(std::max(got, 0));
+    return text;
+}
+
 HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited) {
     struct stat info{};
     if (stat(path.c_str(), &info) != 0) return ResultOfErrno(errno);
@@ -77,14 +85,6 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
 void FileInput::Replace(std::string text) {
     text_ = std::move(text);
     size_ = std::ssize(*text_);
-}
-
-std::string FileInput::ReadText() {
-    std::string text(Size(), 0);
-    avio_seek(context_, 0, SEEK_SET);
-    const int got = avio_read(context_, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
-    text.resize(std::max(got, 0));
-    return text;
 }
 
 int FileInput::ReadAt(int64_t byte, char* buffer, int size) {

@@ -11,6 +11,8 @@
 
 namespace nolvaret {
 
+std::string ReadText(AVIOContext& file);    // all of it
+
 class FileInput {
 public:
     // `interrupted` ends a wait for more data early. `isAwaited`: a decoder needs the data now, and doesn't only read
@@ -26,7 +28,6 @@ public:
     void LeaveOut(int64_t from, int64_t to);
     // Before the first read: this is read in its place.
     void Replace(std::string text);
-    std::string ReadText();    // all of it
     // Beside the reads of FFmpeg. How many bytes there were, or an error.
     int ReadAt(int64_t byte, char* buffer, int size);
 

@@ -7,6 +7,8 @@
 #include <thread>
 #include <utility>
 
+#include "family/decoder/FileInput.h"
+
 namespace nolvaret {
 
 namespace {
@@ -119,10 +121,7 @@ void SegmentInput::ReadFirstPlaylist(AVFormatContext& feed) {
     if (!bytes) return;
     std::string text;
     if (feed.flags & AVFMT_FLAG_CUSTOM_IO) {
-        text.resize(std::max<int64_t>(0, avio_size(bytes)));
-        avio_seek(bytes, 0, SEEK_SET);
-        const int got = avio_read(bytes, reinterpret_cast<uint8_t*>(text.data()), static_cast<int>(text.size()));
-        text.resize(std::max(got, 0));
+        text = ReadText(*bytes);
     } else if (bytes->pos == bytes->buf_end - bytes->buffer) {
         text.assign(bytes->buffer, bytes->buf_end);
     }
