@@ -217,7 +217,8 @@ void SegmentTimes::ReadPlaylist(const std::string& text, const std::string& addr
 }
 
 int SegmentTimes::ClockAt(int64_t time) const {
-    const int64_t since = Between(clockBegins_, av_rescale(time, kTicks, kSecond));
+    if (!clockBegins_) return clock_;
+    const int64_t since = Between(*clockBegins_, av_rescale(time, kTicks, kSecond));
     return since < kSoundAhead ? clock_ - 1 : clock_;
 }
 

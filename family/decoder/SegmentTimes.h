@@ -57,10 +57,10 @@ private:
 
     std::map<std::string, Playlist> playlists_;    // by their addresses
     std::map<AVIOContext**, Line> lines_;
-    std::map<int, Clock> clocks_;        // the same for all playlists, as sound may have one of its own
-    int64_t origin_ = 0, latest_ = 0;    // the stream's first time; in the playlists, where the last segment lay
-    int clock_ = 0;                      // whose times were added last
-    int64_t clockBegins_ = 0;            // and when
+    std::map<int, Clock> clocks_;           // the same for all playlists, as sound may have one of its own
+    int64_t origin_ = 0, latest_ = 0;       // the stream's first time; in the playlists, where the last segment lay
+    int clock_ = 0;                         // whose times were added last
+    std::optional<int64_t> clockBegins_;    // and when; none: there are no segments with such times
     bool beginAnew_ = false, mayBeginAnew_ = false;
 };
 
