@@ -16,7 +16,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr int kLongestPlaylist = 1 << 20;
-constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
 constexpr std::chrono::milliseconds kAskAgain{500}, kLookAgain{20};
 
 // Also by hanging up in place of an answer.

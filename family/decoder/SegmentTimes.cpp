@@ -195,7 +195,12 @@ void SegmentTimes::ReadPlaylist(const std::string& text, const std::string& addr
         start += std::exchange(duration, 0);
     }
     if (read.segments.empty()) return;
-    mayBeginAnew_ |= beginAnew_ || text.find("#EXT-X-ENDLIST") == text.npos;
+    const bool isLive = text.find("#EXT-X-ENDLIST") == text.npos;
+    mayBeginAnew_ |= beginAnew_ || isLive;
+    const auto isUnused = [&](const auto& playlist) {
+        return std::ranges::none_of(lines_, [&](auto& line) { return line.second.playlist == &playlist.second; });
+    };
+    if (isLive && playlists_.size() > kMostPlaylists) std::erase_if(playlists_, isUnused);
 
     // A live one leaves out old segments, and may count its clocks from there.
     Playlist& known = playlists_[address];
@@ -262,9 +267,12 @@ void SegmentTimes::Open(AVIOContext** place, const std::string& url, int64_t siz
     latest_ = std::max(latest_, segment->start);
     Line& line = lines_[place] = found;
     const std::optional<int64_t> end = std::exchange(line.end, std::nullopt);
-    auto* reader = new Reader(*this, *line.playlist, line, *segment, end, *place, size);
+    auto reader = std::make_unique<Reader>(*this, *line.playlist, line, *segment, end, *place, size);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kChunk));
-    AVIOContext* connection = avio_alloc_context(buffer, kChunk, 0, reader, Reader::Read, nullptr, Reader::Seek);
+    AVIOContext* connection =
+        buffer ? avio_alloc_context(buffer, kChunk, 0, reader.get(), Reader::Read, nullptr, Reader::Seek) : nullptr;
+    if (!connection) return av_free(buffer);
+    reader.release();
     connection->direct = 1;    // else it would read up to a place that is sought
     *place = connection;
 }

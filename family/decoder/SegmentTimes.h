@@ -11,6 +11,8 @@
 
 namespace nolvaret {
 
+inline constexpr size_t kMostPlaylists = 100;    // a server may send each request to another address
+
 // On the reading thread. Times are in ticks of 1/90000 s, and go round as in the segments.
 class SegmentTimes {
 public:
