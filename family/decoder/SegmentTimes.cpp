@@ -114,8 +114,8 @@ private:
             chunk_.resize(before + std::max(got, 0));
             left_ -= std::max(got, 0);
             if (got <= 0 && before == 0) return got < 0 ? got : AVERROR_EOF;
+            if (!offset_ && chunk_[0] == kSync) first = FindFirst();    // anew: the bytes may have moved
             if (got <= 0) break;
-            if (!offset_ && chunk_[0] == kSync) first = FindFirst();
         } while (!offset_ && chunk_[0] == kSync && !(first && IsPicture(first)) && chunk_.size() < kMostForPicture);
         if (!offset_ && first)
             offset_ = times_.OffsetOf(playlist_, segment_, TimeAt(first + 9), IsPicture(first), endBefore_);
