@@ -126,6 +126,7 @@ WantedFormat ZDecoderReader::Wanted() {
     const int bits = Formats().GetAudio(eZFT_Convert).nBitsPerSample;
     for (int known : {16, 24, 32, -32})
         if (bits == known) wanted.bits = bits;
+    if (bits == 20) wanted.bits = 24;    // in which it lies
     return wanted;
 }
 

@@ -297,6 +297,19 @@ TEST(ListSound, EveryStillHasTheSameTone) {
     for (size_t i = 0; i < heard.size(); ++i) EXPECT_NEAR(std::ranges::max(heard[i].sound), 3276, 2) << i;
 }
 
+// 20 bits lie in 24, which hold the film's own samples.
+TEST(ListSound, WiderSamplesAreTheFilmsOwn) {
+    for (int bits : {20, 24}) {
+        SoundList list;
+        const Z_AUD_PROPS wide{1, 48000, bits, 0};
+        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &wide);
+        list.Add(SteadyFilm(1, "5000"));
+        const std::vector<int16_t> sound = list.Play().back().sound;    // two samples are three of these
+        EXPECT_THAT(std::vector(sound.begin(), sound.begin() + 3), ElementsAre(int16_t(0x8800), 0x0013, 0x1388))
+            << bits;
+    }
+}
+
 TEST(ListSound, CapturedSoundJoinsTheFrames) {
     FakeSoundDevices devices;
     devices.AddMicrophone("mic", {3000, -3000}, 60 * 48000);
