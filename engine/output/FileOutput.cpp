@@ -295,6 +295,8 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         auto goesOn = [&] { return PackerIsCurrentSource_I(source) && HasNewEnd(); };
         if (goesOn()) return position == OutPoint::Last ? hr : PACKER_E_NOT_NOW;
         const HRESULT ended = EndFile(channel, source, cameAsLast);
+        // The transition that leads away from here begins with a frame that wasn't shown.
+        if (ended == PLAYLIST_S_IN_TRANSITION && position == OutPoint::Beyond && !cameAsLast) return PACKER_E_NOT_NOW;
         const bool isShown = position == OutPoint::Last && goesOn();    // the range was made longer at that moment
         if (ended != E_ABORT || !(isShown || isReversed())) return ended;
     }

@@ -1166,6 +1166,27 @@ TEST(Transition, TheOldFilmStaysInTimeBehindAnOutPointBetweenTwoFrames) {
     }
 }
 
+// Each picture is brighter than the one before it by 4, and the next item is hardly seen yet.
+TEST(Transition, LosesNoPictureWhereAnOutPointIsSetBehindThePlaceOnAir) {
+    for (const bool hasBreak : {false, true}) {
+        MixingList list;
+        list.SetOutput({.sampleRate = 48000});
+        const ComPtr<IZItem> film = list.Add(Patterned(25, "16+4*N", "")), next = list.Add(Grey(16, 0, 50));
+        ComPtr<IZItem> pause;
+        if (hasBreak)
+            film.As<IZBreaks>()->BreaksAdd(1.2, nullptr, BStr(Grey(16, 0, 50)), u"read_file.max_wait=3600000",
+                                           pause.Put());
+        list.Describe(hasBreak ? pause : next, "transition_in", {{"time", "100000"}});
+        list.onShown = [&](size_t number) {
+            if (number == 10) film->FileInOutSet(0, 0.2);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.Switches() < 2 || list.From(1).size() < 5) std::this_thread::yield();
+        const std::vector<Shown> frames = list.From(0);
+        for (int i = 0; i < 16; ++i) EXPECT_NEAR(frames.at(i).edge, 16 + 4 * i, 2) << i;
+    }
+}
+
 // Each picture is brighter than the one before it by 4.
 TEST(Transition, AFeedLosesNoPictureWhereItsTimeIsOver) {
     stream_server::Server sender(
