@@ -263,7 +263,11 @@ void RunningTransition::TakeBack(IZFFrame_I* mixed) {
 }
 
 std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
-    const Z_VID_PROPS video = FrameAVPropsGet(incoming).vidProps, &shown = output.props.vidProps;
+    const Z_TIME ownTime = FrameTimeGet(incoming);
+    const Z_VID_PROPS& shown = output.props.vidProps;
+    Z_VID_PROPS video = FrameAVPropsGet(incoming).vidProps;
+    if (!IsVideoPropsDefined(&video) && ownTime.rtEndTime > ownTime.rtStartTime)    // sound alone, which gets black
+        video.dblRate = static_cast<double>(kSecond) / static_cast<double>(ownTime.rtEndTime - ownTime.rtStartTime);
     Hold hold(lock_);
     late_ = 0;
     // What was on air before the first mix was the outgoing side.
@@ -278,7 +282,6 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
-    const Z_TIME ownTime = FrameTimeGet(incoming);
     RebaseState line = ComesAgain(ownTime) ? timeStateBefore_ : incomingTimeState_;
     const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
     const int64_t start = startTime_ == kNoTime ? 0 : time.rtStartTime - startTime_,

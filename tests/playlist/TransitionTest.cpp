@@ -393,9 +393,10 @@ TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
 // In the old film every other picture is dark, or each second field.
 TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     const struct {
-        int output, rate;    // rate: of the new film
+        int output, rate;    // rate: of the new film; 0: it has only sound
         bool hasFields = false;
-    } cases[] = {{50, 25}, {50, 30}, {25, 30}, {25, 24}, {50, 24}, {50, 25, true}, {50, 30, true}, {50, 24, true}};
+    } cases[] = {{50, 25}, {50, 30},       {25, 30},       {25, 24},      {50, 24},
+                 {50, 0},  {50, 25, true}, {50, 30, true}, {50, 24, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.output << ", " << c.rate << (c.hasFields ? ", fields" : ""));
         MixingList list;
@@ -403,7 +404,11 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
         list.Add(c.hasFields ? Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1")
                              : Patterned(c.output, "if(mod(N,2),100,200)", ""),
                  "out=0.4");
-        list.AddFading(Grey(100, 500, 2 * c.rate, c.rate));
+        list.AddFading(
+            c.rate > 0
+                ? Grey(100, 500, 2 * c.rate, c.rate)
+                : MakeClip(
+                      {.name = "radio.wav", .frames = 0, .soundSeconds = 2, .channels = 1, .sound = "-c:a pcm_s16le"}));
         list.PlayToEnd();
         const std::vector<Shown> frames = list.From(-1);
         ASSERT_THAT(frames, testing::SizeIs(2 * c.output));
