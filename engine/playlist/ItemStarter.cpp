@@ -66,6 +66,9 @@ int64_t SilenceOf(const Item& item) {
 // Another list sends at least that often.
 bool IsSilent(const Item& item) { return SilenceOf(item) > kFirstOfList.count() * kMillisecond; }
 
+// What plays another list looks itself whether that sends again, or another one of its name does.
+bool LooksForSender(const Item& item) { return item->Phase() == ePP_Running && item->PlaysOtherObject(); }
+
 // A stream that has just been opened. Another list sends at once, or its programme is over.
 bool IsFilling(const Item& item) {
     if (!ItemStarter::IsRemote(item) || item->Phase() != ePP_Running || HasFrame(item)) return false;
@@ -702,7 +705,7 @@ void ItemStarter::OpenNextAgain() {
         const ePlayPhase phase = item->Phase();
         const bool wasThere = phase == ePP_Opening || phase == ePP_Ended;
         const bool wasTried = opening.WasTried() || opening.EndedInVain();    // also if it has been passed over since
-        if (phase == ePP_Running && item->PlaysOtherObject()) continue;    // its reader looks for another sender itself
+        if (LooksForSender(item)) continue;
         if ((wasThere || wasTried) && opening.IsOver(kRetryDelay) && !CanPlay(item)) OpenOnPool(item);
     }
 }
@@ -925,7 +928,8 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
         // A sender that has just hung up, perhaps twice, may take the next call. Another list that has ended doesn't.
         const bool hasHungUp = !before.EndedInVain() || before.WasThereWithin(LongestSilence(next));
         const bool mayAnswer = hasHungUp && before.began < turn && !NestedList::SourceOf(next)->PlaysOtherObject();
-        if (!before.WasTried() || before.result == E_ABORT || mayAnswer) OpenOnPool(next, requests_);
+        const bool isNew = !before.WasTried() && !LooksForSender(next);
+        if (isNew || before.result == E_ABORT || mayAnswer) OpenOnPool(next, requests_);
         return next->Record()->opening.Get().isUnderWay && MayStillCome(next, turn);
     }
     bool isOpening = false;
@@ -1069,6 +1073,7 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     const ItemOpening::Clock::duration limit = LongestSilence(item);
     if (opening.WasThereWithin(limit)) return true;
     if (!opening.EndedInVain() && ItemOpening::Clock::now() - opening.began < limit) return true;
+    if (opening.EndedInVain() && opening.result == Z_E_TIMEOUT) return false;    // it hangs: a young try says nothing
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }

@@ -195,6 +195,31 @@ TEST(OtherProgram, HasNoTurnWhenItHasHungForLong) {
     }
 }
 
+TEST(OtherProgram, HoldsUpNoPassOfAListOnceItHasHungForLong) {
+    OtherProgram cam;
+    PropertyTree options;
+    Find(options, "cam");
+    TestList offAir, onAir;    // where it is when it hangs
+    for (TestList* list : {&offAir, &onAir}) {
+        list->Set("rate_control", "1");
+        if (list == &offAir) list->Add(MakeClip({.frames = 25, .firstNumber = 300}));
+        list->Add("nolvaret://cam", "duration=2 read_url.max_wait=300 open_url.max_wait=1500");
+        if (list == &onAir) list->Add(MakeClip({.frames = 25, .firstNumber = 300}));
+        ASSERT_EQ(list->Start(), S_OK);
+    }
+    for (TestList* list : {&offAir, &onAir}) list->record.WaitForFrames(10);
+    kill(cam.process.Id(), SIGSTOP);
+    for (TestList* list : {&offAir, &onAir}) {
+        auto awaitPass = [&](int pass) {
+            list->record.WaitUntil(
+                [&](auto& entries) { return std::ranges::count(entries, 300, &Record::Entry::number) >= pass; });
+            return list->record.Frames().size();
+        };
+        const size_t before = awaitPass(3);
+        EXPECT_LT(awaitPass(11) - before, 8 * 25 + 15) << (list == &onAir);
+    }
+}
+
 // As the workers of Python's multiprocessing are forked.
 TEST(OtherProgram, EndsThoughAProcessLivesOnThatItHasForked) {
     Descriptor ours, theirs;
