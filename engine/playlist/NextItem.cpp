@@ -27,6 +27,26 @@ bool IsLeaving(PlaylistParts& list, const Item& item) {
            ReadOption(list.owner.Tree(), list_options::kDynamic);
 }
 
+// A command, and what lies between it and the current item, the nearest entry first.
+std::vector<Item> FindUpTo(PlaylistParts& list, const Item& command) {
+    std::vector<Item> entries;
+    const int32_t step = list.owner.PlaybackRate() < 0 ? -1 : 1;
+    const Item current = list.items.Current();
+    for (int32_t index = list.items.IndexOf(command); const Item entry = list.items.At(index); index -= step) {
+        if (entries.push_back(entry); entry == current) break;
+    }
+    return entries;
+}
+
+// What follows the place where these were, of which some have been taken out.
+Item FindBehindRemoved(PlaylistParts& list, const std::vector<Item>& entries) {
+    const auto left = std::ranges::find_if(entries, [&](const Item& item) { return list.items.IndexOf(item) >= 0; });
+    const Item first = list.items.At(list.owner.PlaybackRate() < 0 ? list.items.Count() - 1 : 0);
+    const Item after = left != entries.end() ? list.items.FindNextPlayable(*left, list.IsLoop())
+                                             : list.items.FindPlayableFrom(first, list.IsLoop());
+    return IsLeaving(list, after) ? nullptr : after;
+}
+
 }    // namespace
 
 // Where an item begins, and the break that plays first there.
@@ -572,15 +592,18 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const bool isDue = !isInTurn || (where.inTurn ? !NestedList::FadesOut(list_) && TakeTurn(command)
                                                   : list_.scheduler.TakeRun(command.Get()));
     const int64_t place = command->ListOffset() + list_.items.LoopTime();
+    const std::vector<Item> entries = FindUpTo(list_, command);    // a handler may take them out
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
     if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
         command->SetActive(held);
         list_.items.SetCurrent(command);
         list_.play.StandOn(held);
+        if (list_.items.IndexOf(command) < 0) list_.play.LeaveCommand(command);
         return S_FALSE;
     }
-    *after = FindBehind(command);
+    const bool isThere = list_.items.IndexOf(command) >= 0;
+    *after = isThere || goesBehindLast_ ? FindBehind(command) : FindBehindRemoved(list_, entries);
     if (where.inTurn && IsOutBehind(command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.

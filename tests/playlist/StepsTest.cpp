@@ -102,6 +102,47 @@ TEST(PlaylistSteps, ASeekDuringAnEndWins) {
     EXPECT_EQ(list.Play(), "0-9 5-9 20-24");
 }
 
+// As one that takes away a mark which has come.
+TEST(PlaylistSteps, BehindACommandThatItsHandlerRemovesTheListGoesOn) {
+    const struct {
+        const char* name;
+        const char16_t* command;
+        std::function<void(OnePass&)> act;    // on two films, the command, and two more films
+        const char *forward, *backward;
+    } cases[] = {
+        {"a mark", u"mark", [](OnePass& list) { list.playlist->PlaylistRemoveByIndex(2, 0); }, "0-4 20-24 40-44 60-64",
+         "64-60 44-40 24-20 4-0"},
+        {"a pause", u"pause_last", [](OnePass& list) { list.playlist->PlaylistRemoveByIndex(2, 0); },
+         "0-4 20-24 40-44 60-64", "64-60 44-40 24-20 4-0"},
+        {"and the film behind it", u"mark", [](OnePass& list) { list.playlist->PlaylistRemoveByIndex(2, 1); },
+         "0-4 20-24 60-64", "64-60 44-40 24-20 4-0"},
+        {"and the film before it", u"mark", [](OnePass& list) { list.playlist->PlaylistRemoveByIndex(1, 1); },
+         "0-4 20-24 40-44 60-64", "64-60 44-40 4-0"},
+        {"and puts a film there", u"mark",
+         [](OnePass& list) {
+             list.playlist->PlaylistRemoveByIndex(2, 0);
+             list.Add(LongFilm(), Pictures(80, 84), 2);
+         },
+         "0-4 20-24 80-84 40-44 60-64", "64-60 44-40 84-80 24-20 4-0"},
+    };
+    for (const auto& c : cases)
+        for (const bool isForward : {true, false}) {
+            SCOPED_TRACE(c.name + std::string(isForward ? "" : ", backwards"));
+            OnePass list;
+            for (int first : {0, 20, 40, 60}) list.Add(LongFilm(), Pictures(first, first + 4));
+            int32_t index = 2;
+            ASSERT_EQ(list.playlist->PlaylistCommandAdd(c.command, u"0.1", nullptr, &index, nullptr), S_OK);
+            if (!isForward) {
+                ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
+                ASSERT_EQ(list.file->FilePosSet(-1, 0), S_OK);
+            }
+            list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+                if (event == "playlist-command" && !std::exchange(isDone, true)) c.act(list);
+            };
+            EXPECT_EQ(list.Play(), isForward ? c.forward : c.backward);
+        }
+}
+
 // The list has gone on by then, and closes it behind the handler.
 TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
