@@ -230,7 +230,7 @@ BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
         if (hasMoved()) return {.hasMoved = true};
         if (due->isCommand)
             Execute(owner, *due, occasion);
-        else if (StartedItem started = Start(owner, due->item, 0))
+        else if (StartedItem started = Start(owner, due->item, 0); started && !hasMoved())
             return {.first = std::move(started)};
         if (hasMoved()) return {.hasMoved = true};
     }

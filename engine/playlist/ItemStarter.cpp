@@ -365,6 +365,8 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
     }
     const uint64_t stops = nested->play.Stops();
     HRESULT hr = isTurn ? item->ItemFilePlayStart() : item->OpenList();
+    // Its handlers may have turned this list round.
+    if (isTurn) item->FollowRate(list_.Rate());
     const bool mayWait = !ListLocks::IsInAnyStep();    // as in OpenFor
     if (SUCCEEDED(hr) && (isTurn ? item->Phase() != ePP_Running : mayWait && !nested->starter.OpenFirst()))
         hr = nested->play.Stops() != stops ? E_ABORT : E_FAIL;    // then nothing in it can play

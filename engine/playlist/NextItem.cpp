@@ -554,12 +554,24 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
         if (target->IsCommand() && runs) {
             if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
         } else {
-            if (StartTurn(target, missed ? Where() : where, missed && target == before, turn)) {
+            const uint64_t moves = list_.breaks.Moves();
+            const Item behind = FindFollowing(target);
+            const bool hasStarted = StartTurn(target, missed ? Where() : where, missed && target == before, turn);
+            // A nested list begins here, and its handlers may have moved this one or taken it out.
+            if (list_.breaks.Moves() != moves || list_.items.Current() != before) {
+                turn->item = {};
+                list_.starter.DeactivateLater(target);
+                return S_OK;
+            }
+            const bool isInList = list_.items.IndexOf(target) >= 0;
+            if (hasStarted && isInList) {
                 if (missed && !list_.IsPlaying()) list_.play.MarkMissed(missed, std::max(where.Start(), 0.0));
                 return S_OK;
             }
             if (!missed) missed = target;
-            after = FindFollowing(target);
+            after = isInList                           ? FindFollowing(target)
+                    : list_.items.IndexOf(behind) >= 0 ? behind
+                                                       : FindFollowing(before);
         }
         if (!after || after == target) break;
         const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;

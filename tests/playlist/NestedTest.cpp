@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdio>
 #include <future>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -362,6 +363,51 @@ TEST(NestedPlaylist, RunsTheCommandsAtItsFrontInItsTurn) {
         if (isBreak) first.As<IZBreaks>()->BreaksCommandAdd(0, u"mark", u"here", list.playlist.Get(), nullptr);
         EXPECT_EQ(list.Play(), "0-29");
         EXPECT_EQ(list.FramesBetween("start", "mark here"), 20);
+    }
+}
+
+// They run in the step that brings it on air.
+TEST(NestedPlaylist, MayChangeTheListAroundItAsItBegins) {
+    const struct {
+        const char* name;
+        std::function<HRESULT(TestList&, IZItem*)> change;
+        const char* runs;
+        int films = 4;
+        bool isBreak = false;
+    } cases[] = {
+        {"removal", [](TestList& list, IZItem* nested) { return list.playlist->PlaylistRemove(nested); },
+         "0-4 20-24 30-34"},
+        {"with the next", [](TestList& list, IZItem*) { return list.playlist->PlaylistRemoveByIndex(1, 1); },
+         "0-4 30-34"},
+        {"of the last", [](TestList& list, IZItem* nested) { return list.playlist->PlaylistRemove(nested); }, "0-4", 2},
+        {"position", [](TestList& list, IZItem*) { return list.playlist->PlaylistPosSet(3, 0, 0); }, "0-4 30-34"},
+        {"turn", [](TestList& list, IZItem*) { return list.file->FileRateSet(-1); }, "0-4 10 4-0"},
+        {"position out of a break", [](TestList& list, IZItem*) { return list.playlist->PlaylistPosSet(2, 0, 0); },
+         "0-2 30-34", 4, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        ComPtr<IZItem> nested;
+        if (c.isBreak)
+            film.As<IZBreaks>()->BreaksAdd(0.08, nullptr, nullptr, u"playlist", nested.Put());
+        else
+            nested = list.Add("", "playlist");
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(10, 14)));
+        for (int film = 2; film < c.films; ++film) list.Add(LongFilm(), Pictures(10 * film, 10 * film + 4));
+        std::optional<HRESULT> result;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+        listener->onEvent = [&](const std::string& event) {
+            if (event != "start" || result) return;
+            result = S_FALSE;    // the change may start it again
+            result = c.change(list, nested.Get());
+        };
+        nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+        nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(result, S_OK);
+        nested.As<IZObject>()->ObjectCallbackSet(nullptr, 0);
     }
 }
 
