@@ -48,6 +48,10 @@ public:
             const bool isAtOnce = result == Z_E_NO_ENTRY || ended - began < std::chrono::milliseconds(200);
             return WasTried() && !isUnderWay && EndedInVain() && !KillsServers() && isAtOnce && began < time;
         }
+        // Its disk didn't answer, and may be back since this time.
+        bool HasHungBefore(Clock::time_point time) const {
+            return result == Z_E_TIMEOUT && EndedInVain() && !isUnderWay && ended < time;
+        }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {
             if (!EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
@@ -137,6 +141,11 @@ public:
         Hold hold(lock_);
         state_.hasFailed = state_.HasJustFailed() && !state_.HasMissed(Clock::now());
         if (!isTurn) state_.isReported = false;
+    }
+    // It has another try, whatever came of the last one.
+    void Retry() {
+        Hold hold(lock_);
+        state_.hasFailed = false;
     }
 
 private:

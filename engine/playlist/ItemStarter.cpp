@@ -41,6 +41,7 @@ constexpr std::chrono::milliseconds kShortWait{40};       // for which the pictu
 constexpr std::chrono::seconds kOnceMore{3};              // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has opened, for the step behind it
 constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
+constexpr std::chrono::seconds kLastLook{2};              // before its turn, at a film whose disk hasn't answered
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a healthy disk
 
 bool HasFrame(const Item& item) {
@@ -690,18 +691,22 @@ void ItemStarter::OpenNextAgain() {
         OpenOnPool(coming.back());
     }
     if (const Item first = list_.IsPlaying() ? list_.play.Missed() : list_.play.FindFirst()) coming.push_back(first);
-    if (const Item current = WithoutCommand(list_.items.Current()); WaitsOffAir(current)) coming.push_back(current);
+    const Item current = WithoutCommand(list_.items.Current());
+    if (WaitsOffAir(current)) coming.push_back(current);
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
                 coming.push_back(entry.item);
+    auto isTurnNear = [&] { return current && current->LeftOnAir() < kLastLook.count() * kSecond; };
     for (const Item& item : coming) {
         if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
         if (list_.switcher.FadesOut(item)) continue;
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {
-            if (opening.IsWorthALook() && IsClosed(ReadinessOf(item))) OpenOnPool(item);
+            const bool isLastLook =
+                !item->IsBreak() && opening.HasHungBefore(ItemOpening::Clock::now() - kRetryDelay) && isTurnNear();
+            if ((opening.IsWorthALook() || isLastLook) && IsClosed(ReadinessOf(item))) OpenOnPool(item);
             continue;
         }
         const ePlayPhase phase = item->Phase();
@@ -868,17 +873,23 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
+    auto latest = ItemOpening::Clock::time_point::max();
     auto wait = [&] {
-        while (mayWait && IsOpening(item) && isWanted() && !isLate()) {
+        while (mayWait && IsOpening(item) && isWanted() && !isLate() && ItemOpening::Clock::now() < latest) {
             if (behind) behind->Look();
             SleepMillisecond();
         }
     };
     wait();
-    if (mayWait && isWanted() && record->opening.Get().HasMissed(begin)) {
-        record->opening.Ask(behind && behind->isTurn);
+    const ItemOpening::State before = record->opening.Get();
+    const auto since = behind ? behind->begin : begin;    // of several that hang too
+    const bool hasHung = before.HasHungBefore(since);     // then it has no longer than a healthy disk needs
+    if (mayWait && isWanted() && (hasHung || before.HasMissed(begin))) {
+        record->opening.Retry();
         OpenOnPool(item, request, from, position);
+        if (hasHung) latest = since + kTimeToOpen;
         wait();
+        if (hasHung) record->opening.GiveUp();
     }
     if (!isWanted()) return false;
     // A close that was put off is that of an earlier opening.
@@ -1168,14 +1179,16 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
         if (behind) behind->Look();
         const ItemOpening::State now = opening.Get();
         const auto since = std::min(turn, now.began);
-        const bool isLate = now.result == Z_E_TIMEOUT || ItemOpening::Clock::now() - since >= most;
+        const bool isLate = ItemOpening::Clock::now() - since >= most;
         const bool isVain = (isLate && readiness == Readiness::Failed) || (behind && behind->IsVain(item));
         return !isOver() && IsOpening(item) && !isVain;
     };
     if (readiness == Readiness::Failed && IsStillDamaged(item)) return true;
     OpenOnPool(item, requests_, from);
     StandWhile(isComing);
-    if (!isOver() && opening.Get().HasMissed(turn) && !IsStillDamaged(item)) {
+    const ItemOpening::State before = opening.Get();
+    const bool mayBeBack = before.HasMissed(turn) || (behind && before.HasHungBefore(turn));
+    if (!isOver() && mayBeBack && !IsStillDamaged(item)) {
         OpenOnPool(item, 0, from);
         StandWhile(isComing);
     }

@@ -129,6 +129,38 @@ TEST(HungDisk, HoldsUpNoStartOnceItHasHeldUpThePositionBefore) {
     hangs.notify_all();
 }
 
+// It has timed out ahead of its turn, and the next regular look is still to come.
+TEST(HungDisk, LosesNothingOnceItIsBack) {
+    const std::string picture =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 100, .video = "-c:v png", .soundSeconds = 0});
+    constexpr struct {
+        int lastPicture;    // before its turn
+        bool isSent;
+    } kCases[] = {{60, false}, {30, false}, {249, true}};
+    for (const auto& [lastPicture, isSent] : kCases) {
+        SCOPED_TRACE(lastPicture);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.Add(LongFilm(), Pictures(0, lastPicture));
+        hangs = true;
+        list.Add(picture, "duration=0.04 open_file.max_wait=700");
+        const ComPtr<IZItem> last = list.Add(LongFilm(), Pictures(20, 24));
+        AtPicture(list, 25, [&] {
+            ComPtr<IZItem> next;    // it stands in
+            while (next != last)
+                SleepMillisecond(), list.playlist->PlaylistGetByIndex(-4, nullptr, nullptr, next.Put());
+            hangs = false;
+            hangs.notify_all();
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(27);
+        EXPECT_EQ(isSent ? list.playlist->PlaylistPosSet(1, 0, 0) : S_OK, S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::EndsWith(" 100 20-24"));
+    }
+}
+
 // The film is closed already.
 TEST(HungDisk, WithTheStubOfNewsCostsNeitherThemNorTheFilm) {
     OnePass list;
