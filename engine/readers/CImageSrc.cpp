@@ -312,7 +312,7 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
     Next next;
     do {
         next = Next::Rest;
-        for (Step step; EndFlush(thread) && TakeStep(&step); step = {}) {
+        for (Step step; EndFlush(thread) && TakeStep(thread, &step); step = {}) {
             Look look(*this, step);
             HRESULT hr = ComCall([&] { return MakeFrame(&step); });
             if (SUCCEEDED(hr))
@@ -338,13 +338,16 @@ bool CImageSrc::EndFlush(ThreadControl& thread) {
 }
 
 // False when there is nothing to send now; whatever changes that wakes the thread.
-bool CImageSrc::TakeStep(Step* step) {
-    ComPtr<IUnknown> receiver;
-    const bool hasReceiver = packer_.PackerReceiverGet_I(nullptr, receiver.Put()) == S_OK;
-    const auto shown = receiver.As<IZShowing_I>();
-    const double shownRate = shown ? shown->ShownRate_I() : 0;
+bool CImageSrc::TakeStep(ThreadControl& thread, Step* step) {
+    std::optional<double> shownRate;
+    {
+        ComPtr<IUnknown> receiver;
+        if (packer_.PackerReceiverGet_I(nullptr, receiver.Put()) != S_OK) return false;
+        if (const auto shown = receiver.As<IZShowing_I>()) shownRate = shown->ShownRate_I();
+    }
+    if (!thread.Runs()) return false;    // those may have been the last references to who plays us
     Hold hold(lock_);
-    if (!picture_ || !hasReceiver || changing_ > 0 || endsFlush_ || restsSince_ == wakeUps_) return false;
+    if (!picture_ || changing_ > 0 || endsFlush_ || restsSince_ == wakeUps_) return false;
     restsSince_.reset();
     step->picture = picture_;
     step->format = format_;
@@ -357,7 +360,7 @@ bool CImageSrc::TakeStep(Step* step) {
     // of the output.
     const double shortest = FrameLength(format_.vidProps), in = in_.Get(), out = out_.Get();
     const bool hasOutPoint = out > in;    // then the receiver ends the play
-    const double speed = shown ? shownRate : std::abs(rate_);
+    const double speed = shownRate.value_or(std::abs(rate_));
     step->length = shortest * (speed == 0 ? 1 : speed);
     if (rate_ > 0 && speed > 1)
         step->length = std::clamp((hasOutPoint ? out : order_.duration) * kSecond - position_, shortest, step->length);

@@ -68,7 +68,7 @@ private:
     HRESULT Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* read);
     void FrameThread(ThreadControl& thread);
     bool EndFlush(ThreadControl& thread);
-    bool TakeStep(Step* step);
+    bool TakeStep(ThreadControl& thread, Step* step);
     HRESULT MakeFrame(Step* step);
     Next TellEnd();
     Next Answered(const Step& step, const Look& look, HRESULT hr);
