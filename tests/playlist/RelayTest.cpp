@@ -15,6 +15,13 @@ static std::string AddressOf(TestList& list) {
     return "://" + name.Utf8();
 }
 
+// A list of one long film, for others that play it by name.
+static HRESULT StartInTime(TestList& cam) {
+    cam.Set("rate_control", "3");
+    cam.Add(LongFilm());
+    return cam.Start();
+}
+
 // Pulled by default, pushed with "rate_control".
 TEST(PlaylistRelay, GoesOnThroughTheItemsOfTheOtherList) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
@@ -309,9 +316,7 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
 // It was connected before, and the film behind it has no part in its halts.
 TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
     TestList cam;
-    cam.Set("rate_control", "3");
-    cam.Add(LongFilm());
-    ASSERT_EQ(cam.Start(), S_OK);
+    ASSERT_EQ(StartInTime(cam), S_OK);
     struct Case {
         const char16_t* halt;
         const char* params;
@@ -350,9 +355,7 @@ TEST(PlaylistRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam;
-        cam.Set("rate_control", "3");
-        cam.Add(LongFilm());
-        ASSERT_EQ(cam.Start(), S_OK);
+        ASSERT_EQ(StartInTime(cam), S_OK);
         OnePass list;
         list.Set("rate_control", "1");
         const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam), std::string(params));
@@ -374,9 +377,7 @@ TEST(PlaylistRelay, PlaysOnBehindItsDurationInAFade) {
         for (const bool isNested : {false, true}) {
             SCOPED_TRACE(std::string(params) + (isNested ? ", nested" : ""));
             TestList cam;
-            cam.Set("rate_control", "3");
-            cam.Add(LongFilm());
-            ASSERT_EQ(cam.Start(), S_OK);
+            ASSERT_EQ(StartInTime(cam), S_OK);
             OnePass list;
             list.Set("rate_control", "1");
             const ComPtr<IZPlaylist> owner = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
@@ -456,9 +457,7 @@ TEST(PlaylistRelay, EndsWithAListThatIsClosedOnAir) {
     for (std::string_view params : {"", " rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam;
-        cam.Set("rate_control", "3");
-        cam.Add(LongFilm());
-        ASSERT_EQ(cam.Start(), S_OK);
+        ASSERT_EQ(StartInTime(cam), S_OK);
         OnePass list;
         list.Set("rate_control", "1");
         list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000" + std::string(params));
