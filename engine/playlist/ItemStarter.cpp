@@ -668,6 +668,9 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
         auto isOver = [&] { return list_.owner.Output().IsStopping(); };
         return nested->starter.OpenAgain(first, isOver) ? S_OK : E_FAIL;
     }
+    // A step may just be leaving it, since it was found closed: what only looks ahead doesn't take it from its fade.
+    const bool isLeft = item != list_.GetPlayingOrBackground() && list_.switcher.IsOnAir(item);
+    if (request == 0 && (isLeft || list_.switcher.FadesOut(item))) return E_ABORT;
     // What comes from a network has ended, or has lost its sender while it stood. What was only stopped goes on.
     eZState state = eZS_Closed;
     if (IsRemote(item)) item->ObjectStateGet(&state);

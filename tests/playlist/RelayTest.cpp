@@ -317,6 +317,7 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
 TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
     TestList cam;
     ASSERT_EQ(StartInTime(cam), S_OK);
+    std::latch gone(1);
     struct Case {
         const char16_t* halt;
         const char* params;
@@ -333,6 +334,7 @@ TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
         each.relay = each.list.Add("nr" + AddressOf(cam), each.params);
         each.relay.As<IZProps>()->PropsSet(each.halt, u"0.4");
         each.list.Add(LongFilm(), Pictures(200, 204));
+        AtPicture(each.list, 40, [&gone] { gone.wait(); });
         ASSERT_EQ(each.list.Start(), S_OK);
     }
     for (Case& each : cases) {
@@ -340,6 +342,7 @@ TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
         while (state < eZS_Running) each.relay.As<IZFile>()->FileStateGet(&state, nullptr);
     }
     cam.Close();
+    gone.count_down();
     for (Case& each : cases) {
         SCOPED_TRACE(testing::Message() << ToUtf8(each.halt) << " " << each.params);
         each.list.record.WaitForEvent("EOL");
