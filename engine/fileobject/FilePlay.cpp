@@ -528,7 +528,8 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         const bool hasJustBegun = programme_.IsInterrupted() && shown < 1.5 * FrameLength();
         const bool waits = programme_.IsInterrupted() && arrivedIn_ != stretch_;    // for its first turn
         const bool turned = std::signbit(rate_.load()) != std::signbit(rate);
-        if (turned) TurnSteps_I();
+        const std::optional<double> stepped =
+            turned ? TurnSteps_I(position_, std::copysign(FrameLength(), rate_)) : std::nullopt;
         const double before = rate_.exchange(rate);
         if (turned) {
             ++turning_;
@@ -541,8 +542,8 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         const std::optional<double> ahead = turned ? FindRangeAhead() : std::nullopt;
         if (turned && (waits || (rate > 0 && hasJustBegun)))
             FilePosSet(-1, 0);
-        else if (ahead)
-            FilePosSet(*ahead, 0);
+        else if (ahead || stepped)
+            FilePosSet(ahead ? *ahead : *stepped, 0);
         else if (std::abs(before) > kNormal && StandsInPause())
             ShowLastFrameAnew();
         else if (turned)

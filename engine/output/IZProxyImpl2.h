@@ -3,6 +3,7 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <thread>
@@ -61,7 +62,9 @@ public:
         converter_.Wake();
     }
     void ForgetSteps_I() { pause_.ForgetSteps(); }    // see PauseState
-    void TurnSteps_I() { pause_.Turn(); }             // before the rate changes its sign
+    // Before the rate changes its sign: the position to which the steps lead that haven't been shown yet, if any. It
+    // takes the present position and the duration of a picture, negative backwards. All in seconds.
+    std::optional<double> TurnSteps_I(double position, double picture);
     eRunState GetRunState_I() const { return pause_.Get(); }
     uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
@@ -118,6 +121,8 @@ protected:
         return S_OK;
     }
     virtual bool IsMutedInPause(IUnknown* /*source*/) { return false; }
+    // In the object's own time; none for a frame that isn't of it.
+    virtual std::optional<int64_t> PlaceOf(IUnknown* /*source*/, int64_t frameTime) { return frameTime; }
     virtual void OnHeld(IZFFrame_I* /*frame*/) {}    // a pause stands on that one, though a later one may have come
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <cstring>
 #include <thread>
 
@@ -61,6 +62,9 @@ public:
         picture_ = nullptr;
         return true;
     }
+
+    // Of the picture, or of the field that stands.
+    int64_t Start() const { return TimeOfRepeat().rtStartTime; }
 
     // A frame that comes again because it looks different now goes on where it stood.
     HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_, backwards_}; }
@@ -246,6 +250,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     Stages& stages = GetStages();
     HeldFrame held(frame, stages.pauseFields.Get(), PlaybackRate() < 0);
     if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);
+    pause_.StandAt(PlaceOf(source, held.Start()));
     const auto latestLook = std::chrono::steady_clock::now() + kLongestLook;
     bool wasShown = false, steps = false;
     auto unlessShown = [&](HRESULT answer) { return wasShown ? S_FALSE : answer; };
@@ -271,6 +276,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
         if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0)) {
             wasShown = false;
+            pause_.StandAt(PlaceOf(source, held.Start()));
         } else if (state == eRS_Step) {
             if (!std::exchange(steps, true)) Passage::TellStep();
         } else if (state != eRS_Paused) {
@@ -302,6 +308,16 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     stages.redrawn = held.Place();    // the new direction goes on from here
     Passage::TellShown();
     return E_ABORT;
+}
+
+std::optional<double> IZProxyImpl2::TurnSteps_I(double position, double picture) {
+    const PauseState::Ahead ahead = pause_.Turn();
+    if (ahead.steps == 0) return std::nullopt;
+    const Z_VID_PROPS input = Formats().GetVideo(eZFT_Input);
+    const bool isByField = GetStages().pauseFields.Get() == 2 && GetFieldOrder(&input) != 0;
+    // A little behind its start, since many files round their times.
+    const double from = ahead.from ? ToSeconds(*ahead.from) + std::abs(picture) / 10 : position;
+    return from + ahead.steps * (isByField ? picture / 2 : picture);
 }
 
 bool IZProxyImpl2::CountPause(int64_t duration) {

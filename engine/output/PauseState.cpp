@@ -1,6 +1,7 @@
 #include "output/PauseState.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "foundation/RefTime.h"
 
@@ -19,6 +20,7 @@ constexpr eRunState kAfterFlush[] = {eRS_WaitBreak, eRS_PausedWaitBreak, eRS_Pau
 void PauseState::Set(double seconds, eRunState wanted) {
     Hold hold(lock_);
     if (wanted == eRS_WaitBreak) state_ = kAfterFlush[state_];
+    if (wanted != eRS_Paused) LeavePlace();
     if (wanted != eRS_Running && wanted != eRS_Paused) return;
     const bool isPaused = state_ != eRS_Running && state_ != eRS_WaitBreak;
     steps_ = wanted == eRS_Paused && isPaused ? steps_ + 1 : 0;
@@ -40,10 +42,24 @@ void PauseState::ForgetSteps() {
     if (state_ == eRS_Step) state_ = eRS_Paused;
 }
 
-void PauseState::Turn() {
-    ForgetSteps();
+PauseState::Ahead PauseState::Turn() {
     Hold hold(lock_);
     ++turns_;
+    const Ahead ahead{std::exchange(steps_, 0) + leaving_, place_};
+    LeavePlace();
+    if (state_ == eRS_Step) state_ = eRS_Paused;
+    return ahead;
+}
+
+void PauseState::StandAt(std::optional<int64_t> place) {
+    Hold hold(lock_);
+    place_ = place;
+    leaving_ = 0;
+}
+
+void PauseState::LeavePlace() {
+    place_.reset();
+    leaving_ = 0;
 }
 
 eRunState PauseState::Get() const {
@@ -67,6 +83,7 @@ eRunState PauseState::TakeStep() {
     eRunState before = state_;
     if (state_ != eRS_Step) return before;
     ++stepsTaken_;
+    ++leaving_;
     if (--steps_ <= 0) state_ = eRS_Paused;
     return before;
 }
@@ -99,6 +116,7 @@ bool PauseState::Finish() {
     finishing_ = false;
     state_ = kAfterRun[state_];
     steps_ = 0;
+    LeavePlace();
     return true;
 }
 

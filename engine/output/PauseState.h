@@ -1,6 +1,7 @@
 // Whether an object's frames run, are paused, or are held back after a flush.
 #pragma once
 #include <cstdint>
+#include <optional>
 
 #include "output/RunState.h"
 #include "platform/system/Lock.h"
@@ -19,8 +20,13 @@ public:
 
     // A client goes elsewhere: the steps that it asked for until now were meant for where it was.
     void ForgetSteps();
-    // It turns the direction: these steps, also one that has been taken just now, would go the other way.
-    void Turn();
+    // It turns the direction: the steps that haven't been shown yet, also one that has been taken just now, would go
+    // the other way. So they are forgotten here, and the film is sent to where they lead.
+    struct Ahead {
+        int steps = 0;
+        std::optional<int64_t> from;    // see StandAt; none since a flush, or before the pause has shown a picture
+    };
+    Ahead Turn();
 
     eRunState Get() const;
     bool IsPaused() const {    // and holds the frames that come
@@ -33,6 +39,7 @@ public:
 
     void BreakFrameCame();    // frames aren't held back any more
     eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused behind the last step
+    void StandAt(std::optional<int64_t> place);    // from which the next step leads on, 100 ns in the object's time
 
     bool EndsWith(int64_t duration) const;    // a timed pause: this picture is its last one
     // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
@@ -43,10 +50,14 @@ public:
     uint64_t Turns() const;
 
 private:
+    void LeavePlace() REQUIRES(lock_);
+
     mutable Lock lock_;
     eRunState state_ GUARDED_BY(lock_) = eRS_Running;
-    int steps_ GUARDED_BY(lock_) = 0;            // asked for and not yet taken
-    int64_t remaining_ GUARDED_BY(lock_) = 0;    // 100 ns; 0: no end
+    int steps_ GUARDED_BY(lock_) = 0;                   // asked for and not yet taken
+    int leaving_ GUARDED_BY(lock_) = 0;                 // taken, while the next picture isn't there
+    std::optional<int64_t> place_ GUARDED_BY(lock_);    // see StandAt
+    int64_t remaining_ GUARDED_BY(lock_) = 0;           // 100 ns; 0: no end
     uint64_t stepsTaken_ GUARDED_BY(lock_) = 0, turns_ GUARDED_BY(lock_) = 0;
     bool finishing_ GUARDED_BY(lock_) = false;
 };

@@ -12,6 +12,7 @@
 #include "fileobject/ChangeType.h"
 #include "fileobject/PlayerSetup.h"
 #include "formats/FormatNodes.h"
+#include "formats/FrameDuration.h"
 #include "foundation/Paths.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
@@ -379,7 +380,8 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
         const bool turns = std::signbit(next) != std::signbit(rate_.load());
-        if (turns) TurnSteps_I();
+        if (const std::optional<double> ahead = turns ? TurnSteps() : std::nullopt)
+            list_.locks.WhenFree([this, place = *ahead] { list_.position.PlaylistPosSet(-1, place); });
         const double before = rate_.exchange(next);
         if (turns) {
             list_.items.SetForward(next > 0);
@@ -415,6 +417,25 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         list_.starter.DeactivateBehindTurn(replaced);
         return S_OK;
     });
+}
+
+// What takes no time in the list can't be sent to a picture.
+std::optional<double> CCoZPlaylist::TurnSteps() {
+    const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
+    double position = 0;
+    list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, &position);
+    const double picture = ToSeconds(FpsToFrameDuration(InputRate(), 40 * kMillisecond));
+    const double rate = playing ? playing->RateIn(list_.Rate()) : rate_.load();
+    const std::optional<double> ahead = TurnSteps_I(position, std::copysign(picture, rate));
+    const bool hasPlace = playing && !TakesNoTime(owner, playing) && !playing->NeedsItemTime();
+    return hasPlace ? ahead : std::nullopt;
+}
+
+std::optional<int64_t> CCoZPlaylist::PlaceOf(IUnknown* source, int64_t frameTime) {
+    ListHold hold(list_.locks, LockMode::Read, "PlaceOf", [&] { return IsOffAir(source); });
+    const Item current = hold ? WithoutCommand(list_.items.Current()) : Item();
+    if (!current) return std::nullopt;
+    return current->ItemTimeWithBreaks(frameTime, false) + list_.items.LoopTime();
 }
 
 void CCoZPlaylist::PassRate(const Item& item) {

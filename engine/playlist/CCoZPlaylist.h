@@ -191,6 +191,8 @@ private:
     void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
 
     void PassRate(const ItemList::Item& item);
+    std::optional<double> TurnSteps();
+    std::optional<int64_t> PlaceOf(IUnknown* source, int64_t frameTime) override;
     double InputRate() override;
     HRESULT FileInOutSet_I(double in, double out) override;
 

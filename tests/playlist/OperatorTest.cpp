@@ -216,7 +216,7 @@ TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
     }
 }
 
-TEST(Operator, TurnedRoundTheStepsThatHaventBeenShownAreForgotten) {
+TEST(Operator, StepsCountThatHaventBeenShownWhenTheWheelTurns) {
     Operator list;
     list.Add(LongFilm());
     list.listener->onFrame = [&, next = 100](const Record::Entry& frame) mutable {
@@ -228,10 +228,52 @@ TEST(Operator, TurnedRoundTheStepsThatHaventBeenShownAreForgotten) {
         }).get();
     };
     ASSERT_EQ(list.Start(), S_OK);
-    list.Stands(102, "the turn");
+    list.Stands(106, "the turn");
     list.file->FilePlayPause(0);
-    list.Stands(101, "a step back");
-    EXPECT_EQ(list.Runs(), "0-102 102-101");
+    list.Stands(105, "a step back");
+    EXPECT_EQ(list.Runs(), "0-102 106 106");
+    auto jog = [&](int rate, int steps) {
+        list.file->FileRateSet(rate);
+        while (steps-- > 0) list.file->FilePlayPause(0);
+    };
+    jog(1, 5), jog(-1, 1);
+    list.Stands(109, "on and back");
+    jog(1, 3), jog(-1, 7), jog(1, 2), jog(-1, 1);
+    list.Stands(106, "to and fro");
+}
+
+TEST(Operator, StepsLeadIntoTheNextFilmWhenTheWheelTurns) {
+    Operator list;
+    list.Add(LongFilm(), Pictures(20, 29));
+    list.Add(LongFilm(), Pictures(100, 109));
+    list.PauseAt(25);
+    const int stands = list.Held();
+    for (int i = 0; i < 8; ++i) list.file->FilePlayPause(0);
+    list.file->FileRateSet(-1);
+    list.Stands(100 + stands + 8 - 30, "on");
+    for (int i = 0; i < 8; ++i) list.file->FilePlayPause(0);
+    list.file->FileRateSet(1);
+    list.Stands(stands, "back");
+}
+
+TEST(Operator, AFilmWithoutAListCountsTheStepsToo) {
+    TestFile film(TestFile::Client);
+    ASSERT_EQ(film.Load(LongFilm()), S_OK);
+    auto awaitPause = [&](int number) {
+        film.record.WaitUntil([&](auto& entries) {
+            return entries.back().number == number && (entries.back().flags & eZFF_Pause) == eZFF_Pause;
+        });
+    };
+    film.file->FilePlayStart();
+    film.record.WaitForFrames(3);
+    film.file->FilePlayPause(0);
+    film.file->FilePosSet(4, 0);
+    awaitPause(100);
+    for (int i = 0; i < 5; ++i) film.file->FilePlayPause(0);
+    film.file->FileRateSet(-1);
+    awaitPause(105);
+    film.file->FilePlayPause(0);
+    awaitPause(104);
 }
 
 TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
