@@ -25,6 +25,7 @@ constexpr int64_t kInterleave = 3 * kSecond, kNetInterleave = kSecond;
 constexpr int64_t kLongestInterleaveBytes = 8 << 20;
 constexpr int64_t kLongestLag = 5 * kSecond;    // of a feed's sound that always comes later: its pictures wait for it
 constexpr int64_t kLongestWithoutPicture = kSecond / 2;    // of a live feed whose sound goes on
+constexpr std::chrono::milliseconds kLongestHeld{50};      // in a decoder, before its stream counts as silent
 constexpr int64_t kMostInDecoder = kSecond;    // pictures that were taken from their queue and aren't shown yet
 // The most that is read ahead, whatever the options say. The second limit holds while a decoder starves, since its
 // stream may lie far behind the others in the file.
@@ -362,10 +363,10 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (isRadio) pace_.Settle(true);
     info_ = std::move(info);
     queues_ = std::deque<Queue>(info_->streams.size());
-    newestSound_ = soundAtMain_ = kNoTime;
+    newestSound_ = kNoTime;
     bytes_ = 0;
     main_ = -1;
-    ended_ = isDropping_ = false;
+    ended_ = isDropping_ = isOverdue_ = false;
     return S_OK;
 }
 
@@ -862,7 +863,9 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     queue.end = queue.newest + FromStreamTime(packet->duration, stream.timeBase);
     queue.gaps += gap;
     if (queue.isWanted && type == AVMEDIA_TYPE_AUDIO) newestSound_ = std::max(newestSound_, time);
-    if (streamIndex == main_ || soundAtMain_ == kNoTime) soundAtMain_ = newestSound_;
+    queue.isSlow = queue.soundBefore != kNoTime && newestSound_ - queue.soundBefore > kLongestWithoutPicture;
+    for (Queue& each : queues_)
+        if (&each == &queue || each.soundBefore == kNoTime) each.soundBefore = newestSound_;
     bytes_ += packet->size;
     queue.packets.push_back(
         {std::move(packet), time, gap, clock_.AddedTo(streamIndex) + segments_->Times().ClockAt(time), isTorn});
@@ -910,24 +913,26 @@ void Demuxer::DropUnneeded() {
 void Demuxer::Clear() {
     for (Queue& queue : queues_) {
         queue.packets.clear();
-        queue.newest = queue.end = queue.shownTo = kNoTime;
+        queue.newest = queue.end = queue.shownTo = queue.soundBefore = kNoTime;
+        queue.isSlow = false;
         queue.losses = {};
         queue.gaps = 0;
     }
-    newestSound_ = soundAtMain_ = leftOutTo_ = kNoTime;
+    newestSound_ = leftOutTo_ = kNoTime;
     bytes_ = 0;
     buffered_ = 0;
     isDropping_ = isFull_ = ended_ = false;
 }
 
-bool Demuxer::LacksPictures() const {
-    return isNetwork_ && soundAtMain_ != kNoTime && newestSound_ - soundAtMain_ > kLongestWithoutPicture;
+bool Demuxer::LacksPictures(const Queue& queue) const {
+    return isNetwork_ && queue.soundBefore != kNoTime &&
+           (queue.isSlow || newestSound_ - queue.soundBefore > kLongestWithoutPicture);
 }
 
 // Without pictures a feed goes on all the same.
 int64_t Demuxer::LengthAhead() const {
     int64_t longest = queues_[main_].Length();
-    if (LacksPictures())
+    if (LacksPictures(queues_[main_]))
         for (const Queue& queue : queues_)
             if (queue.isWanted) longest = std::max(longest, queue.Length());
     return longest;
@@ -1186,7 +1191,7 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
             if (until != kNoTime && !queues_[streamIndex].isWanted) return ReadStatus::Nothing;
             const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
             const bool isTimeLine = streamIndex == main_;
-            if (until != kNoTime && isTimeLine && isPicture && newestSound_ > until && LacksPictures())
+            if (until != kNoTime && isPicture && newestSound_ > until && LacksPictures(queues_[streamIndex]))
                 return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
             const int64_t lag = queues_[streamIndex].lag;
@@ -1205,6 +1210,22 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
         else
             arrived_.wait(hold);
         queues_[streamIndex].isStarving = false;
+    }
+}
+
+bool Demuxer::IsSilent(int streamIndex) {
+    Hold hold(lock_);
+    if (!isNetwork_ || leavesOutLate_) return false;
+    const auto end = std::chrono::steady_clock::now() + kLongestHeld;
+    const Steps::WaitsForData waits;
+    for (;;) {
+        Queue& queue = queues_[streamIndex];
+        if (IsInterrupted() || ended_ || isSearching_ || !queue.packets.empty() || !queue.isWanted) return false;
+        queue.isStarving = true;
+        wanted_.notify_all();
+        const bool isOver = arrived_.wait_until(hold, end) == std::cv_status::timeout;
+        queues_[streamIndex].isStarving = false;
+        if (isOver) return queues_[streamIndex].packets.empty();
     }
 }
 

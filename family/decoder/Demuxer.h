@@ -76,6 +76,7 @@ public:
     // pictures while a live feed sends only its sound, nor for what isn't selected any more.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
+    bool IsSilent(int streamIndex) override;
     // Up to when a stream is shown or heard by what was read of it since the last seek; no time without any.
     int64_t EndOf(int streamIndex) const;
     // How far a film that may be joined was read in a row from its start; no time for others.
@@ -122,6 +123,8 @@ private:
         int64_t newest = kNoTime, end = kNoTime;    // when its packets are decoded
         int64_t shownTo = kNoTime;                  // or heard, also while it isn't wanted
         int64_t lag = 0;                            // how far behind the main stream its last packet came
+        int64_t soundBefore = kNoTime;              // the newest sound when its last packet came, else the first
+        bool isSlow = false;                        // that came long after the one before
         int64_t gaps = 0;                           // of all packets
         LossFilter losses;
         bool isWanted = false;
@@ -198,7 +201,7 @@ private:
     void Found();
 
     MediaPacket GiveOut(Queue& queue) REQUIRES(lock_);
-    bool LacksPictures() const REQUIRES(lock_);
+    bool LacksPictures(const Queue& queue) const REQUIRES(lock_);
     int64_t LengthAhead() const REQUIRES(lock_);
     bool IsVideo(size_t streamIndex) const REQUIRES(lock_);
     bool IsKept(size_t streamIndex) const REQUIRES(lock_);
@@ -256,7 +259,6 @@ private:
     std::deque<Queue> queues_ GUARDED_BY(lock_);
     int main_ GUARDED_BY(lock_) = -1;                    // index of the stream that makes the time line
     int64_t newestSound_ GUARDED_BY(lock_) = kNoTime;    // of all selected streams
-    int64_t soundAtMain_ GUARDED_BY(lock_) = kNoTime;    // the same when the last packet of the main stream came
     int64_t leftOutTo_ GUARDED_BY(lock_) = kNoTime;      // up to there data came too late, or didn't yet
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;

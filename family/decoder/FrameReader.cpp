@@ -141,6 +141,8 @@ ReadStatus FrameReader::Next(ReadyFrame* next) {
         } else {
             if (ReadStatus status = ReadSpan(&shown); status != ReadStatus::Ok) return status;
             if (seek_.isNeighbour && shown.span.start < seek_.time - kMillisecond) continue;
+            // A silent sender was given up while this waited for its sound: another picture has long stood still.
+            if (demuxer_.IsOverdue() && !shown.span.isLast) continue;
         }
         if (SUCCEEDED(Build(shown, next))) return ReadStatus::Ok;
         // A picture that can't be converted or held leaves a gap, but the end has to be told.

@@ -105,14 +105,16 @@ std::string_view BytesOf(const AVPacket& packet) {
     return {reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size)};
 }
 
-// The units of an H.264 or HEVC packet have their length before them, or a start code. `lengthAt`: where the header
-// tells how many bytes that length has.
+// The units of an H.264 or HEVC packet have their length before them, or a start code: then this is 0.
+size_t LengthBytes(const AVCodecParameters& codec) {
+    const int toldAt = codec.codec_id == AV_CODEC_ID_H264 ? 4 : 21;
+    return codec.extradata_size > toldAt && codec.extradata[0] == 1 ? (codec.extradata[toldAt] & 3) + 1 : 0;
+}
+
 class Units {
 public:
-    Units(const AVPacket& packet, const AVCodecParameters& codec, int lengthAt)
-        : bytes_(BytesOf(packet)),
-          lengthBytes_(codec.extradata_size > lengthAt && codec.extradata[0] == 1 ? (codec.extradata[lengthAt] & 3) + 1
-                                                                                  : 0) {}
+    Units(const AVPacket& packet, const AVCodecParameters& codec)
+        : bytes_(BytesOf(packet)), lengthBytes_(LengthBytes(codec)) {}
 
     // Where the next one begins; false: there is none.
     bool Next(size_t* begin) {
@@ -137,7 +139,7 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     PacketHead head;
     if (codec.codec_id != AV_CODEC_ID_H264) return head;
     const std::string_view bytes = BytesOf(packet);
-    Units units(packet, codec, 4);
+    Units units(packet, codec);
     for (size_t at; units.Next(&at);) {
         const int type = packet.data[at] & 31;
         head.hasSequence |= type == kSequenceSet;
@@ -154,6 +156,24 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     return head;
 }
 
+PacketPtr MakeEmptyPacket(const AVCodecParameters& codec) {
+    // The mark before a picture, of any kind.
+    const std::string_view unit = codec.codec_id == AV_CODEC_ID_H264   ? "\x09\xF0"
+                                  : codec.codec_id == AV_CODEC_ID_HEVC ? "\x46\x01\x50"
+                                                                       : "";
+    if (unit.empty()) return nullptr;
+    std::string bytes(kStartCode);
+    if (const size_t length = LengthBytes(codec); length > 0) {
+        bytes.assign(length, 0);
+        bytes.back() = static_cast<char>(unit.size());
+    }
+    bytes += unit;
+    PacketPtr packet(av_packet_alloc());
+    if (!packet || av_new_packet(packet.get(), static_cast<int>(bytes.size())) < 0) return nullptr;
+    std::ranges::copy(bytes, packet->data);
+    return packet;
+}
+
 bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec) {
     if (codec.codec_id == AV_CODEC_ID_MPEG2VIDEO) {
         constexpr std::string_view kPicture("\0\0\1\0", 4);
@@ -164,7 +184,7 @@ bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec) {
     }
     if (codec.codec_id != AV_CODEC_ID_HEVC) return false;
     constexpr int kFirstReserved = 16, kFirstSet = 32, kLastSet = 34;
-    Units units(packet, codec, 21);
+    Units units(packet, codec);
     for (size_t at; units.Next(&at);) {
         const int type = packet.data[at] >> 1 & 63;
         if (type < kFirstSet) return type < kFirstReserved && type % 2 == 0;

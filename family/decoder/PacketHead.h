@@ -18,6 +18,9 @@ struct PacketHead {
 // Other codecs tell nothing.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
 
+// A packet that has no picture in it; empty for codecs that have none.
+PacketPtr MakeEmptyPacket(const AVCodecParameters& codec);
+
 // No other picture of an MPEG-2 or HEVC stream needs this packet. Of other codecs that isn't told.
 bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec);
 

@@ -11,6 +11,7 @@ namespace {
 
 // Longer pictures are given out in pieces, because they carry their sound.
 constexpr int64_t kLongestSpan = kSecond;
+constexpr int64_t kLongestLiveSpan = kSecond / 10;    // a feed's sound mustn't wait for its next picture
 constexpr int kStepsToBelieve = 5;
 constexpr int64_t kLongestOverlap = 2 * kSecond;
 
@@ -21,7 +22,7 @@ void PictureTimeline::Open(const MediaStream* stream, bool isLive) {
     stream_ = stream;
     const bool hasRate = stream && stream->rate.num > 0;
     const int64_t length = hasRate ? stream->FrameDuration() : 0;
-    slideLength_ = length > kLongestSpan ? length : 0;
+    slideLength_ = length > (isLive ? kLongestLiveSpan : kLongestSpan) ? length : 0;
     isRateKnown_ = hasRate && slideLength_ == 0;
     const bool goesOn = isLive && !stream;    // a feed that has only sound by now
     if (!goesOn) rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
@@ -93,7 +94,9 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
         return;
     }
     const bool countsFields = IsInterlaced(*first.picture) && isAbout(2 * duration);
-    if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) || step > kSecond) return;
+    if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) ||
+        step > (isLive_ ? kLongestLiveSpan : kLongestSpan))
+        return;
     const AVRational measured = ToStandardRate({static_cast<int>(kSecond), static_cast<int>(step)});
     if (measured.num <= 0) return;
     rate_ = measured;

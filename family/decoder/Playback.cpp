@@ -585,7 +585,7 @@ void Playback::TakeLive(Delivery* next) {
     const MediaStatus status = source_->Status();
     const int64_t least = ToRefTime(options_->netBufferMin.Get()), most = ToRefTime(options_->netBufferMax.Get());
     LivePace::Step step = LivePace::Step::Go;
-    if (status.isUnstoppable && options_->netRateControl.Get())
+    if (status.isUnstoppable && options_->netRateControl.Get() && !ready_.front().isLast)
         step = pace_.Next(ready_.front().start, status.buffered, least, most);
     Z_TIME time{};
     if (step == LivePace::Step::Skip && ready_.size() > 1) {

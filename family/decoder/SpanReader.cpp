@@ -190,7 +190,7 @@ int64_t SpanReader::NextStart() const {
 void SpanReader::TakeLatePictures() {
     const int64_t piece = NextStart(), next = origin_ + piece;
     const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(latePictures_);
-    if (!back_.picture && (first == kNoTime || first > next)) return;
+    if (!back_.picture && (first == kNoTime || (first > next && !inPieces_))) return;
     if (!lost_) {
         lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
         if (FAILED(lost_->Open(*options_))) return EndLatePictures();
@@ -199,21 +199,31 @@ void SpanReader::TakeLatePictures() {
         if (i == kMostAtOnce) return;
         const ReadStatus status = lost_->Next(&back_, next);
         if (status == ReadStatus::End) return EndLatePictures();
+        if (status == ReadStatus::Nothing && inPieces_ && back_.picture && !back_.isTorn) {
+            // A slow feed brings the next one much later. This one stands until then, however late it came.
+            KnowLatePictures();
+            lastPicture_ = std::exchange(back_, {}).picture;
+            piecesFrom_ = piece;
+            piece_ = 0;
+        }
         if (status != ReadStatus::Ok) return;    // its decoder needs more packets
     }
     if (back_.time > next + half) return;
 
-    const bool isKnown = stream_ && stream_ - info_->streams.data() == latePictures_;
-    if (!isKnown) {
-        info_ = latest_;
-        stream_ = &info_->streams[latePictures_];
-        timeline_.Open(stream_, true);
-    }
+    KnowLatePictures();
     timeline_.DropPictures();
     timeline_.PutAt(std::move(back_.picture), piece);
     inPieces_ = false;
     video_ = std::move(lost_);
     EndLatePictures();
+}
+
+// Their format and rate, if another stream was shown before, or none.
+void SpanReader::KnowLatePictures() {
+    if (stream_ && stream_ - info_->streams.data() == latePictures_) return;
+    info_ = latest_;
+    stream_ = &info_->streams[latePictures_];
+    timeline_.Open(stream_, true);
 }
 
 void SpanReader::EndLatePictures() {

@@ -53,6 +53,7 @@ private:
     int64_t NextStart() const;    // of the next span
     void TakeLateStreams();
     void TakeLatePictures();
+    void KnowLatePictures();
     void EndLatePictures();
     void LosePictures();
     void LetLastStand();

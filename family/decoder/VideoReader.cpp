@@ -44,6 +44,7 @@ HRESULT VideoReader::Open(const ReaderOptions& options) {
     options_ = &options;
     codec_ = OpenDecoder(stream, options, threads_.emplace(stream).Chosen());
     frameDuration_ = stream.FrameDuration();
+    empty_ = MakeEmptyPacket(*stream.codec);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
@@ -120,6 +121,13 @@ ReadStatus VideoReader::Feed(int64_t until) {
     if (!forNextDecoder_.empty()) {
         Send(forNextDecoder_.front());
         forNextDecoder_.pop_front();
+        return ReadStatus::Ok;
+    }
+    if (toFollow_ > 0 && !isSilent_) isSilent_ = source_.IsSilent(streamIndex_);
+    if (toFollow_ > 0 && isSilent_) {
+        --toFollow_;
+        codec_->skip_frame = AVDISCARD_NONREF;    // else a decoder complains that there is no picture
+        avcodec_send_packet(codec_.get(), empty_.get());
         return ReadStatus::Ok;
     }
     MediaPacket packet;
@@ -204,6 +212,8 @@ void VideoReader::Send(const MediaPacket& packet) {
         (isUnseen && IsDisposable(*packet.packet, *info_->streams[streamIndex_].codec)))
         return;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
+    toFollow_ = empty_ && codec_->active_thread_type == FF_THREAD_FRAME ? codec_->thread_count - 1 : 0;
+    isSilent_ = false;
     // A failure is broken data, which is passed over.
     Timed(*threads_, [&] { return avcodec_send_packet(codec_.get(), packet.packet.get()); });
 }

@@ -64,6 +64,11 @@ private:
     std::set<int64_t> torn_;    // when these pictures are shown, in the stream's time
     int64_t lastSent_ = AV_NOPTS_VALUE;
     bool isTorn_ = false;    // the last one that was given out
+    // Each frame thread gives out its picture when as many packets have followed as there are others. Of a slow feed
+    // these would come seconds later: so empty ones do that.
+    PacketPtr empty_;
+    int toFollow_ = 0;
+    bool isSilent_ = false;    // no packet has come for a while
 };
 
 // A decoder for the stream; empty when there is none.

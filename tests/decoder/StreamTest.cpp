@@ -9,8 +9,10 @@
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <future>
 #include <latch>
 #include <optional>
+#include <set>
 #include <sstream>
 #include <thread>
 #include <utility>
@@ -439,6 +441,57 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
             EXPECT_TRUE(std::any_of(begin, begin + 2 * 4800, IsLoud)) << second;
         }
     }
+}
+
+// A webcam in the dark, or a shared screen that doesn't move. Its sound goes on, and each picture stands for a second.
+TEST(Stream, ShowsEachPictureOfASlowFeed) {
+    const std::string h264 = "-c:v libx264 -preset ultrafast -pix_fmt yuv420p -g 25 ",
+                      reordered = h264 + "-bf 2 -max_interleave_delta 0";
+    const std::string hevc =
+        "-c:v libx265 -preset ultrafast -pix_fmt yuv420p -g 25 -x265-params bframes=0:log-level=error";
+    const std::string stands = "-vf 'select=lt(n\\,50)+not(mod(n\\,25))' -vsync vfr";
+    const struct {
+        Clip clip;
+        double most;    // s from the time of a picture until it is shown. A transport stream gives it out two later
+    } cases[] = {{{.name = "webcam.ts", .frames = 12, .rate = 1, .video = h264}, 3.5},
+                 {{.name = "reordered.ts", .frames = 12, .rate = 1, .video = reordered}, 3.5},
+                 {{.name = "hevc.mkv", .frames = 12, .rate = 1, .video = hevc}, 1.5},
+                 {{.name = "mute.mkv", .frames = 12, .rate = 1, .video = h264, .soundSeconds = 0}, 1.5},
+                 {{.name = "screen.ts", .frames = 300, .video = h264 + stands}, 3.5},
+                 {{.name = "screen.mkv", .frames = 300, .video = hevc + " " + stands}, 1.5}};
+    std::vector<std::future<std::vector<Taken>>> played;
+    for (const auto& test : cases)
+        played.push_back(std::async(std::launch::async, [film = ReadWholeFile(MakeClip(test.clip))] {
+            Server server(film);
+            server.seconds = 3;
+            return Player(server.Url(), "network.buffer_min=0.1").PlayToEnd();
+        }));
+    for (size_t test = 0; test < std::size(cases); ++test) {
+        const auto& [clip, most] = cases[test];
+        SCOPED_TRACE(clip.name);
+        const std::vector<Taken> frames = played[test].get();
+        std::set<int> shown;
+        for (size_t i = 0; i < frames.size(); ++i) {
+            EXPECT_NEAR(frames[i].start, i > 0 ? frames[i - 1].end : 0, 1) << i;
+            EXPECT_LE(frames[i].end - frames[i].start, kSecond / 25 + 1) << i;
+            if (!shown.insert(frames[i].number).second) continue;
+            EXPECT_NEAR(ToSeconds(frames[i].start), double(frames[i].number) / clip.rate + most / 2, most / 2 + 0.1);
+        }
+        for (int second = 0; second < 8; ++second) EXPECT_TRUE(shown.contains(second * clip.rate)) << second;
+    }
+}
+
+// The threads of a decoder hold a picture each until more packets come.
+TEST(Stream, ShowsWhatHasComeWhenItsSenderHangs) {
+    for (const char* codec : {"libx264 -tune zerolatency", "libx265 -x265-params bframes=0:log-level=error"})
+        for (const char* name : {"hangs.mkv", "hangs.ts"}) {
+            SCOPED_TRACE(std::string(name) + " " + codec);
+            const std::string video = "-preset ultrafast -pix_fmt yuv420p -g 25 -c:v " + std::string(codec);
+            Server server(ReadWholeFile(MakeClip({.name = name, .frames = 50, .video = video})), false);
+            Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=3600000");
+            player.Start();
+            player.receiver->WaitFor(name == std::string("hangs.ts") ? 46 : 49);
+        }
 }
 
 // Behind an encoder that takes long for it, whose stream plays already.
