@@ -365,7 +365,9 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
         if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is
     }
     const uint64_t stops = nested->play.Stops();
+    if (isTurn) entering_ = item;
     HRESULT hr = isTurn ? item->ItemFilePlayStart() : item->OpenList();
+    if (isTurn) entering_ = nullptr;
     // Its handlers may have turned this list round.
     if (isTurn) item->FollowRate(list_.Rate());
     const bool mayWait = !ListLocks::IsInAnyStep();    // as in OpenFor

@@ -78,6 +78,8 @@ public:
     // What a stop has taken off air plays on. A nested list that has ended there stays so: see
     // PlayControl::TakeEndOffAir.
     HRESULT GoOn(const ItemList::Item& item);
+    // A nested list that begins in this step: its handlers hear of it before the switch makes it current.
+    ItemList::Item Entering() const { return entering_.Get(); }
     // For the switch: another list may have taken what was started here, or has waited under a break.
     void KeepStarted(const ItemList::Item& item);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
@@ -215,6 +217,7 @@ private:
     std::atomic<int> pendingFailureEvents_{0};
     std::atomic<uint64_t> requests_{1};    // of clients
     CAutoObj<CCoZItem> reserve_;           // plays if the next item doesn't open in time
+    CAutoObj<CCoZItem> entering_;
 };
 
 }    // namespace nolvaret

@@ -164,6 +164,7 @@ Item PlayControl::FindNextStart() const {
 }
 
 Item PlayControl::FindOnAir() const {
+    if (const Item entering = list_.starter.Entering()) return entering;
     // A start of the stopped list would begin with what has been put in front of the awaited film.
     const bool waits = list_.IsPlaying() ? end_ == End::Paused : static_cast<bool>(awaited_.Get());
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);

@@ -45,8 +45,8 @@ public:
     bool IsNextOpening();                // it does, its time is over, and what follows isn't open yet
     bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
     ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
-    // What a client means by the one on air, item or break. Of a list that has stopped, or stands behind an item until
-    // a start time, it is what comes on air then.
+    // What a client means by the one on air, item or break. A nested list counts as soon as it begins. Of a list that
+    // has stopped, or stands behind an item until a start time, it is what comes on air then.
     ItemList::Item FindOnAir() const;
     // Its last picture stands where the background would show if there was one, or time for it.
     bool IsSilentBehind(IUnknown* source) const;

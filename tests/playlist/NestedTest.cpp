@@ -412,6 +412,48 @@ TEST(NestedPlaylist, MayChangeTheListAroundItAsItBegins) {
 }
 
 // An item that isn't next any more is closed until its turn comes.
+// Index -1 tells them what is on air, a nested list by its own item.
+ComPtr<IZItem> FindOnAir(const ComPtr<IZPlaylist>& list) {
+    ComPtr<IZItem> item, inner;
+    for (ComPtr<IZPlaylist> above = list; above; above = inner.As<IZPlaylist>()) {
+        if (above->PlaylistGetByIndex(-1, nullptr, nullptr, inner.Put()) != S_OK) break;
+        item = inner;
+    }
+    return item;
+}
+
+TEST(NestedPlaylist, ShowsTheNewsThatItsHandlersGiveAsItBegins) {
+    const struct {
+        const char *comes, *want;
+    } ways[] = {{"in its turn", "0-9 100-104 20-24 30-34 40-44"},
+                {"as a client jumps there", "0-4 100-104 20-24 30-34 40-44"},
+                {"as a break", "0-5 100-104 20-24 30-34 6-9 40-44"}};
+    for (const auto& way : ways) {
+        for (const std::string event : {"start", "switch to"}) {
+            OnePass list;
+            const bool isBreak = &way == &ways[2];
+            const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 9));
+            const ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+            for (int film : {20, 30}) nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(film, film + 4)));
+            if (isBreak)
+                first.As<IZBreaks>()->BreaksAdd(0.2, nested.Get(), nullptr, nullptr, nullptr);
+            else
+                list.playlist->PlaylistAdd(nested.Get(), nullptr);
+            list.Add(LongFilm(), Pictures(40, 44));
+            if (&way == &ways[1]) AtPicture(list, 4, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK); });
+            const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+            listener->onEvent = [&, isGiven = false](const std::string& heard) mutable {
+                if (heard != event || std::exchange(isGiven, true)) return;
+                const std::string news = "change_type=break " + Pictures(100, 104);
+                EXPECT_EQ(FindOnAir(list.playlist)->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            };
+            nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+            nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+            EXPECT_EQ(list.Play(), way.want) << way.comes << ", " << event;
+        }
+    }
+}
+
 TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
     TestList list;
     list.Set("loop", "false");
