@@ -49,6 +49,17 @@ bool IsInterrupted(const AVFormatContext& feed) {
 
 }    // namespace
 
+SegmentInput::Part::Part(std::string_view url, const AVDictionary* options) {
+    if (url.starts_with("crypto")) url.remove_prefix(7);
+    isHttp = url.starts_with("http");
+    const AVDictionaryEntry* from = av_dict_get(options, "offset", nullptr, 0);
+    const AVDictionaryEntry* to = av_dict_get(options, "end_offset", nullptr, 0);
+    name = SegmentList::NameOf(std::string(url), from ? from->value : nullptr);
+    if (!from || !to) return;
+    offset = std::atoll(from->value);
+    size = std::atoll(to->value) - offset;
+}
+
 SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait)
     : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait) {
     feed.opaque = this;
@@ -77,12 +88,6 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
     const bool isSegment = isHls && !std::strstr(url, ".m3u");
-    const AVDictionaryEntry *from = nullptr, *to = nullptr;    // of a segment that is a part of a file
-    if (isSegment) {
-        from = av_dict_get(*options, "offset", nullptr, 0);
-        to = av_dict_get(*options, "end_offset", nullptr, 0);
-    }
-    const int64_t size = from && to ? std::atoll(to->value) - std::atoll(from->value) : INT64_MAX;
     const int error = isSegment ? input.OpenSegment(feed, place, url, flags, *options)
                                 : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
@@ -94,37 +99,53 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     }
     if (error >= 0 && !feed->iformat && std::strstr(url, ".m3u")) KeepAll(**place);
     if (error < 0 || !isHls) return error;
+    const Part part(url, *options);
+    if (isSegment) {
+        input.ReadFirstPlaylist(*feed);
+        input.ConvertFragments(*feed, place, part);
+    }
     AVIOContext& bytes = **place;
     Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos, url};
     bytes.checksum = reinterpret_cast<unsigned long>(&connection);
     bytes.checksum_ptr = bytes.buf_ptr;
     bytes.update_checksum = BeforeRefill;
-    if (isSegment) input.CorrectTimes(*feed, place, url, size);
+    if (isSegment) input.CorrectTimes(*feed, place, part);
     return error;
-}
-
-void SegmentInput::CorrectTimes(AVFormatContext& feed, AVIOContext** place, const char* url, int64_t size) {
-    if (!std::exchange(hasSegments_, true)) {
-        ReadNew();
-        ReadFirstPlaylist(feed);
-        if (times_.BeginAnew()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
-    }
-    int64_t isKept = 0;    // and brings the next segments unseen
-    av_opt_get_int(feed.priv_data, "http_persistent", 0, &isKept);
-    if (times_.MayBeginAnew() && !(isKept && std::strstr(url, "http"))) times_.Open(place, url, size);
 }
 
 // FFmpeg has opened and read it before it knew the format.
 void SegmentInput::ReadFirstPlaylist(AVFormatContext& feed) {
-    AVIOContext* bytes = feed.pb;
-    if (!bytes) return;
-    std::string text;
-    if (feed.flags & AVFMT_FLAG_CUSTOM_IO) {
-        text = ReadText(*bytes);
-    } else if (bytes->pos == bytes->buf_end - bytes->buffer) {
-        text.assign(bytes->buffer, bytes->buf_end);
+    if (std::exchange(hasSegments_, true)) return;
+    ReadNew();
+    if (AVIOContext* bytes = feed.pb) {
+        std::string text;
+        if (feed.flags & AVFMT_FLAG_CUSTOM_IO) {
+            text = ReadText(*bytes);
+        } else if (bytes->pos == bytes->buf_end - bytes->buffer) {
+            text.assign(bytes->buffer, bytes->buf_end);
+        }
+        times_.Read({text, AddressOf(*bytes, feed.url)});
     }
-    times_.ReadPlaylist(text, AddressOf(*bytes, feed.url));
+    if (times_.BeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
+    av_opt_get_int(feed.priv_data, "extension_picky", 0, &isPicky_);
+}
+
+void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** place, const Part& part) {
+    TransportSegment::Header& header = headers_[place];
+    if (times_.NamesHeader(part.name)) {
+        if (!part.isHttp) avio_seek(*place, part.offset, SEEK_SET);
+        *place = TransportSegment::OpenHeader(*place, part.size, header, feed.interrupt_callback);
+    } else {
+        *place = TransportSegment::Open(*place, part.size, header, feed.interrupt_callback);
+    }
+    // FFmpeg refuses transport streams that are named as films. These can't be anything else.
+    av_opt_set_int(feed.priv_data, "extension_picky", isPicky_ && !header.isConverted, 0);
+}
+
+void SegmentInput::CorrectTimes(const AVFormatContext& feed, AVIOContext** place, const Part& part) {
+    int64_t isKept = 0;    // and brings the next segments unseen
+    av_opt_get_int(feed.priv_data, "http_persistent", 0, &isKept);
+    if (times_.MayBeginAnew() && !(isKept && part.isHttp)) times_.Open(place, part.name, part.size);
 }
 
 // FFmpeg would leave it out, and all others while its server fails.
@@ -149,8 +170,8 @@ int SegmentInput::Close(AVFormatContext* feed, AVIOContext* connection) {
     connection = SegmentTimes::Close(connection);
     // One that was to bring another playlist doesn't tell that this one has ended.
     if (const auto last = input.connections_.extract(connection); last && !last.mapped().playlist.empty())
-        input.times_.ReadPlaylist(last.mapped().playlist, last.mapped().address);
-    return input.close_(feed, connection);
+        input.times_.Read({last.mapped().playlist, last.mapped().address});
+    return input.close_(feed, TransportSegment::Close(connection));
 }
 
 unsigned long SegmentInput::BeforeRefill(unsigned long connection, const uint8_t*, unsigned) {
@@ -174,7 +195,7 @@ void SegmentInput::ReadNew(Connection& connection) {
         const std::string_view text(reinterpret_cast<const char*>(first), size);
         const size_t begin = text.rfind("#EXTM3U");
         if (begin != text.npos) {
-            if (!playlist.empty()) times_.ReadPlaylist(playlist, connection.address);
+            if (!playlist.empty()) times_.Read({playlist, connection.address});
             playlist = text.substr(begin);
             connection.address = AddressOf(bytes, connection.address);
         } else if (!playlist.empty()) {
@@ -185,17 +206,14 @@ void SegmentInput::ReadNew(Connection& connection) {
 }
 
 void SegmentInput::ReadPlaylist(const std::string& text, const std::string& address) {
-    times_.ReadPlaylist(text, address);
-    hasEnded_ |= text.find("\n#EXT-X-ENDLIST") != text.npos;
-    constexpr std::string_view kNumber = "\n#EXT-X-MEDIA-SEQUENCE:";
-    const size_t number = text.find(kNumber);
-    if (number == text.npos) return;
-    const int64_t first = std::atoll(text.c_str() + number + kNumber.size());
-    int64_t end = first;
-    for (size_t at = 0; (at = text.find("\n#EXTINF:", at)) != text.npos; ++at) ++end;
-    if (end == first || !address.starts_with("http")) return;    // a file may be read while it's written
+    const SegmentList list(text, address);
+    times_.Read(list);
+    hasEnded_ |= !list.isLive;
+    // A file may be read while it's written.
+    if (!list.first || list.segments.empty() || !address.starts_with("http")) return;
+    const int64_t end = *list.first + std::ssize(list.segments);
     // One that is only a little older comes from a slow cache.
-    const int64_t behind = std::max(first, end / 2);
+    const int64_t behind = std::max(*list.first, end / 2);
     if (behind_.size() > kMostPlaylists) behind_.clear();
     const auto before = behind_.try_emplace(address, behind).first;
     hasBegunAnew_ |= end <= before->second;

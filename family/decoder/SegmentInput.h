@@ -5,10 +5,12 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "family/decoder/FFmpeg.h"
 #include "family/decoder/SegmentTimes.h"
 #include "family/decoder/StreamTables.h"
+#include "family/decoder/TransportSegment.h"
 
 namespace nolvaret {
 
@@ -40,6 +42,14 @@ private:
         std::string playlist = {};    // as far as it has come; empty for a segment
     };
 
+    // Of a file, or the whole.
+    struct Part {
+        Part(std::string_view url, const AVDictionary* options);
+        std::string name;
+        int64_t offset = 0, size = INT64_MAX;
+        bool isHttp;
+    };
+
     static int Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options);
     int OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
                     const AVDictionary* options);
@@ -49,16 +59,19 @@ private:
     void ReadNew(Connection& connection);
     void ReadFirstPlaylist(AVFormatContext& feed);
     void ReadPlaylist(const std::string& text, const std::string& address);
-    void CorrectTimes(AVFormatContext& feed, AVIOContext** place, const char* url, int64_t size);
+    void ConvertFragments(const AVFormatContext& feed, AVIOContext** place, const Part& part);
+    void CorrectTimes(const AVFormatContext& feed, AVIOContext** place, const Part& part);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
     const std::chrono::milliseconds longestWait_;
     SegmentTimes times_;
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
+    std::map<AVIOContext**, TransportSegment::Header> headers_;    // the last one of each
     std::map<AVIOContext*, Connection> connections_;
     std::map<std::string, int64_t> behind_;    // a number that each playlist has left behind, by its address
     std::optional<std::chrono::steady_clock::time_point> answeredAt_;
+    int64_t isPicky_ = 0;    // about their names
     bool hasEnded_ = false, hasBegunAnew_ = false, hasSegments_ = false;
 };
 

@@ -1,18 +1,15 @@
 #include "family/decoder/SegmentTimes.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
-#include <filesystem>
 #include <memory>
-#include <sstream>
 #include <utility>
 #include <vector>
 
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kTicks = 90000, kRound = int64_t{1} << 33;
+constexpr int64_t kTicks = SegmentList::kTicks, kRound = int64_t{1} << 33;
 constexpr size_t kPacketBytes = 188, kChunk = 174 * kPacketBytes, kMostForPicture = 32 * kChunk;
 constexpr size_t kHead = 19;    // bytes of a picture's or sound's head, with both times
 constexpr uint8_t kSync = 0x47;
@@ -57,18 +54,6 @@ uint8_t* HeadIn(uint8_t* packet) {
 }
 
 bool IsPicture(const uint8_t* head) { return (head[3] & 0xF0) == 0xE0; }
-
-// As FFmpeg names it, apart from what says the same.
-std::string Resolve(const std::string& address, std::string line) {
-    const size_t host = address.find("://"), name = address.find_first_not_of('/', address.find(':') + 1);
-    if (line.find("://") == line.npos) {
-        if (line.starts_with('/'))
-            line = address.substr(0, host == address.npos ? address.find(':') + 1 : address.find('/', name)) + line;
-        else
-            line = address.substr(0, address.rfind('/', address.find('?')) + 1) + line;
-    }
-    return std::filesystem::path(line).lexically_normal();
-}
 
 }    // namespace
 
@@ -177,39 +162,24 @@ private:
     int stream_ = 0;
 };
 
-void SegmentTimes::ReadPlaylist(const std::string& text, const std::string& address) {
-    Playlist read;
-    int64_t start = 0, duration = 0;
-    int clock = 0;
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) {
-        if (line.ends_with('\r')) line.pop_back();
-        const char* value = line.c_str() + std::min(line.size(), line.find(':') + 1);
-        if (line.starts_with("#EXT-X-MEDIA-SEQUENCE:")) read.first = std::atoll(value);
-        if (line.starts_with("#EXT-X-DISCONTINUITY-SEQUENCE:")) clock = std::atoi(value);
-        if (line == "#EXT-X-DISCONTINUITY") ++clock;
-        beginAnew_ |= clock > 0;
-        if (line.starts_with("#EXTINF:")) duration = std::llround(std::atof(value) * double(kTicks));
-        if (line.empty() || line[0] == '#' || duration <= 0) continue;
-        read.segments.push_back({Resolve(address, line), start, duration, clock});
-        start += std::exchange(duration, 0);
-    }
+void SegmentTimes::Read(SegmentList read) {
     if (read.segments.empty()) return;
-    const bool isLive = text.find("#EXT-X-ENDLIST") == text.npos;
-    mayBeginAnew_ |= beginAnew_ || isLive;
+    beginAnew_ |= read.beginsAnew;
+    mayBeginAnew_ |= beginAnew_ || read.isLive;
     const auto isUnused = [&](const auto& playlist) {
         return std::ranges::none_of(lines_, [&](auto& line) { return line.second.playlist == &playlist.second; });
     };
-    if (isLive && playlists_.size() > kMostPlaylists) std::erase_if(playlists_, isUnused);
+    if (read.isLive && playlists_.size() > kMostPlaylists) std::erase_if(playlists_, isUnused);
 
     // A live one leaves out old segments, and may count its clocks from there.
-    Playlist& known = playlists_[address];
+    Playlist& known = playlists_[read.address];
+    const int64_t first = read.first.value_or(0);
     if (!known.segments.empty()) {
         const int64_t end = known.first + std::ssize(known.segments);
-        const int64_t common = std::clamp(read.first, known.first, end - 1);
+        const int64_t common = std::clamp(first, known.first, end - 1);
         const Segment& before = known.segments[common - known.first];
-        const bool isCommon = common >= read.first && common < read.first + std::ssize(read.segments);
-        const Segment& same = read.segments[isCommon ? common - read.first : 0];
+        const bool isCommon = common >= first && common < first + std::ssize(read.segments);
+        const Segment& same = read.segments[isCommon ? common - first : 0];
         const int64_t later = before.start + (isCommon ? 0 : before.duration) - same.start;
         const int clocks = before.clock - same.clock;
         for (Segment& segment : read.segments) {
@@ -217,8 +187,20 @@ void SegmentTimes::ReadPlaylist(const std::string& text, const std::string& addr
             segment.clock += clocks;
         }
     }
-    known.first = read.first;
+    known.first = first;
     known.segments = std::move(read.segments);
+}
+
+bool SegmentTimes::HasFragments() const {
+    return std::ranges::any_of(playlists_, [](const auto& playlist) {
+        return std::ranges::any_of(playlist.second.segments, [](const Segment& it) { return !it.header.empty(); });
+    });
+}
+
+bool SegmentTimes::NamesHeader(const std::string& name) const {
+    return std::ranges::any_of(playlists_, [&](const auto& playlist) {
+        return std::ranges::any_of(playlist.second.segments, [&](const Segment& it) { return it.header == name; });
+    });
 }
 
 int SegmentTimes::ClockAt(int64_t time) const {
@@ -242,8 +224,7 @@ void SegmentTimes::GoOn(const SegmentTimes& before) {
     lines_.clear();
 }
 
-void SegmentTimes::Open(AVIOContext** place, const std::string& url, int64_t size) {
-    const std::string name = Resolve("", url.starts_with("crypto") ? url.substr(7) : url);
+void SegmentTimes::Open(AVIOContext** place, const std::string& name, int64_t size) {
     Line found;
     const Segment* segment = nullptr;
     int64_t nearest = 0;
@@ -257,7 +238,7 @@ void SegmentTimes::Open(AVIOContext** place, const std::string& url, int64_t siz
             const bool isNext =
                 hasBefore && before->second.playlist == &playlist && number == before->second.number + 1;
             const int64_t away = isNext ? -1 : other.LiesAt(latest_) ? 0 : std::abs(other.start - latest_) + 1;
-            if (other.url != name || (segment && away >= nearest)) continue;
+            if (other.name != name || (segment && away >= nearest)) continue;
             segment = &other;
             nearest = away;
             found = {&playlist, number, isNext ? before->second.end : std::nullopt};

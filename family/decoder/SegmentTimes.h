@@ -2,12 +2,13 @@
 // segments as one film: it compares their times, and looks for positions by them.
 #pragma once
 #include <cstdint>
-#include <deque>
 #include <map>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "family/decoder/FFmpeg.h"
+#include "family/decoder/SegmentList.h"
 
 namespace nolvaret {
 
@@ -16,29 +17,27 @@ inline constexpr size_t kMostPlaylists = 100;    // a server may send each reque
 // On the reading thread. Times are in ticks of 1/90000 s, and go round as in the segments.
 class SegmentTimes {
 public:
-    void ReadPlaylist(const std::string& text, const std::string& address);
+    void Read(SegmentList read);
     bool BeginAnew() const { return beginAnew_; }
     bool MayBeginAnew() const { return mayBeginAnew_; }    // a live playlist may tell it just before
+    // It has segments in fragments of MP4, which can't begin anew as they are.
+    bool HasFragments() const;
+    bool NamesHeader(const std::string& name) const;
     int ClockAt(int64_t time) const;          // 100 ns: another number than before where another clock's times begin
     void Seek(int64_t time);                  // 100 ns: where the next segment lies that is read
     void GoOn(const SegmentTimes& before);    // of the same stream, which is opened anew
 
     // A segment's connection is read through another one then. `size`: its bytes, if it's only a part of a file.
     // `place`: where its playlist keeps the connection.
-    void Open(AVIOContext** place, const std::string& url, int64_t size);
+    void Open(AVIOContext** place, const std::string& name, int64_t size);
     // Gives back the connection itself.
     static AVIOContext* Close(AVIOContext* connection);
 
 private:
-    struct Segment {
-        std::string url;
-        int64_t start, duration;    // in its playlist
-        int clock;                  // how often times have begun anew before it
-        bool LiesAt(int64_t time) const { return time >= start && time < start + duration; }
-    };
+    using Segment = SegmentList::Segment;
     struct Playlist {
         int64_t first = 0;    // number of the first segment
-        std::deque<Segment> segments;
+        std::vector<Segment> segments;
         std::optional<int64_t> origin;    // its time 0 in the stream
         bool hasPictures = false;
     };

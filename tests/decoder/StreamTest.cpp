@@ -11,6 +11,7 @@
 #include <functional>
 #include <future>
 #include <latch>
+#include <map>
 #include <optional>
 #include <set>
 #include <sstream>
@@ -1254,6 +1255,97 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
         other.file->FilePosSet(test.position, 0);
         other.Start();
         EXPECT_EQ(other.receiver->WaitFor(1).number, numbers[std::lround(test.position * 25)]);
+    }
+}
+
+// The same in fragments of MP4, which share the header "PREFIXh".
+std::string CutIntoFragments(const std::string& film, const std::string& name, const std::string& streams = "0") {
+    const std::string prefix = MakeFile(name, "");
+    for (const char* part : {"h", "0", "1", "2", "3", "4"}) MakeFile(name + part, "");
+    const std::string cut = "ffmpeg -y -v error -nostdin -i " + film + " -map " + streams +
+                            " -c copy -output_ts_offset 1 -f hls -hls_time 1 -hls_segment_type fmp4 "
+                            "-hls_fmp4_init_filename " +
+                            std::filesystem::path(prefix).filename().native() + "h -hls_segment_filename " + prefix +
+                            "%d " + prefix;
+    EXPECT_EQ(std::system(cut.c_str()), 0);
+    return prefix;
+}
+
+// An advert comes from another encoder, with a header of its own: "b" has larger pictures, and twice as many.
+TEST(Stream, FragmentsMayChangeTheirHeader) {
+    const std::string films[] = {
+        MakeClip({.name = "encoder_a.mp4", .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2"}),
+        MakeClip({.name = "encoder_b.mp4",
+                  .frames = 200,
+                  .firstNumber = 1000,
+                  .rate = 50,
+                  .width = 640,
+                  .height = 384,
+                  .video = "-c:v libx264 -preset ultrafast -g 50"})};
+    std::map<std::string, std::string> prefixes;    // by the first part of their paths
+    for (const char* streams : {"0", "0:v", "0:a"})
+        for (const int i : {0, 1}) {
+            const std::string name = std::string(streams).back() + std::string(1, char('a' + i));
+            prefixes[name] = CutIntoFragments(films[i], "fragments_" + name, streams);
+        }
+    const struct {
+        const char* film;
+        bool hasOwnSound, isLive;
+        double position;
+    } cases[] = {{"a0 a1 a2 a3", false, false, 2.4},           {"a0 a1|b0 b1|a2", false, false, 3.4},
+                 {"a2 a3|a0 a1", false, false, 2.4},           {"a0 a1|b0 b1|a0", true, false, 4.4},
+                 {"a0 a1 a2|b0 b1|a3|a0 a1", false, true, -1}, {"a0 a1 a2|b0 b1|a3", true, true, -1}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : "") + (test.isLive ? " live" : ""));
+        std::vector<int> numbers;
+        std::vector<double> starts;
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n", begun;
+        for (const char* at = test.film; *at; at += 2 + (at[2] != 0)) {
+            const int isOther = *at == 'b', rate = isOther ? 50 : 25;
+            if (at != test.film && at[-1] == '|') list += "#EXT-X-DISCONTINUITY\n";
+            if (at == test.film || at[-1] == '|') list += "#EXT-X-MAP:URI=\"" + std::string(1, *at) + "h.mp4\"\n";
+            list += "#EXTINF:1,\n" + std::string(at, 2) + ".mp4\n";
+            for (int i = 0; i < rate; ++i) {
+                numbers.push_back(1000 * isOther + (at[1] - '0') * rate + i);
+                starts.push_back(double(at - test.film) / 3 + double(i) / rate);
+            }
+            if (at == test.film + 6) begun = list;
+        }
+        std::map<std::string, int> asked;
+        Server server("", true, [&](const std::string& request) {
+            if (request.empty()) return std::string();    // it has hung up already
+            const std::string path = request.substr(5, request.find(' ', 5) - 5);
+            if (path == "master.m3u8")
+                return Found(
+                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
+                    "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+            if (path.ends_with(".m3u8"))
+                return Found(test.isLive && ++asked[path] == 1 ? begun : list + "#EXT-X-ENDLIST\n");
+            const std::string& prefix = prefixes[path.substr(0, 1) + path[2]];
+            return Found(ReadWholeFile(prefix + path[3]));
+        });
+        const std::string url = server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/0/list.m3u8");
+        Player player(url, "::live_start_index=0");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = true;
+        std::vector<Taken> frames = player.PlayToEnd();
+        // Live, they may come twice until their new rate is known.
+        if (test.isLive) frames.erase(std::ranges::unique(frames, {}, &Taken::number).begin(), frames.end());
+        ASSERT_EQ(frames.size(), numbers.size());
+        for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(frames[i].number, numbers[i]) << i;
+        // Each second begins with a beep.
+        const std::vector<int16_t>& heard = player.receiver->sound;
+        const size_t second = 2 * 48000;
+        EXPECT_NEAR(double(heard.size()) / second, starts.back(), 0.1);
+        for (size_t from = 0; from + second <= heard.size(); from += second)
+            EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
+
+        if (test.position < 0) continue;
+        Player other(url);
+        other.file->FilePosSet(test.position, 0);
+        other.Start();
+        const auto shown = std::ranges::upper_bound(starts, test.position + 0.001) - 1;
+        EXPECT_EQ(other.receiver->WaitFor(1).number, numbers[shown - starts.begin()]);
     }
 }
 
