@@ -228,6 +228,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
         }
         if (better && !better->text.empty()) file->Replace(better->text);
         if (hr == S_OK) input->pb = file->Context();
+        if (hr == S_OK && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
     }
     AVDictionary* options = MakeOptions();
     if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);

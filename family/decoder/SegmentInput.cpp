@@ -7,15 +7,12 @@
 #include <thread>
 #include <utility>
 
-#include "family/decoder/FileInput.h"
-
 namespace nolvaret {
 
 namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr int kLongestPlaylist = 1 << 20;
 constexpr std::chrono::milliseconds kAskAgain{500}, kLookAgain{20};
 
 // Also by hanging up in place of an answer.
@@ -34,13 +31,25 @@ std::string AddressOf(AVIOContext& bytes, const std::string& opened) {
     return address;
 }
 
-// Nothing has been read yet.
-void KeepAll(AVIOContext& playlist) {
-    auto* buffer = static_cast<uint8_t*>(av_malloc(kLongestPlaylist));
+std::string ReadToEnd(AVIOContext& bytes) {
+    std::string text;
+    char part[1 << 12];
+    for (int got = 0; (got = avio_read(&bytes, reinterpret_cast<uint8_t*>(part), sizeof part)) > 0;)
+        text.append(part, got);
+    return text;
+}
+
+// As if that came next, and then the end.
+void PutBack(AVIOContext& bytes, const std::string& text) {
+    const size_t size = std::max<size_t>(text.size(), bytes.buffer_size);
+    auto* buffer = static_cast<uint8_t*>(av_malloc(size));
     if (!buffer) return;
-    av_free(playlist.buffer);
-    playlist.buffer = playlist.buf_ptr = playlist.buf_end = playlist.checksum_ptr = buffer;
-    playlist.buffer_size = kLongestPlaylist;
+    av_free(bytes.buffer);
+    bytes.buffer = bytes.buf_ptr = bytes.checksum_ptr = buffer;
+    bytes.buf_end = std::copy(text.begin(), text.end(), buffer);
+    bytes.buffer_size = static_cast<int>(size);
+    bytes.pos = std::ssize(text);
+    bytes.eof_reached = 0;
 }
 
 bool IsInterrupted(const AVFormatContext& feed) {
@@ -48,17 +57,6 @@ bool IsInterrupted(const AVFormatContext& feed) {
 }
 
 }    // namespace
-
-SegmentInput::Part::Part(std::string_view url, const AVDictionary* options) {
-    if (url.starts_with("crypto")) url.remove_prefix(7);
-    isHttp = url.starts_with("http");
-    const AVDictionaryEntry* from = av_dict_get(options, "offset", nullptr, 0);
-    const AVDictionaryEntry* to = av_dict_get(options, "end_offset", nullptr, 0);
-    name = SegmentList::NameOf(std::string(url), from ? from->value : nullptr);
-    if (!from || !to) return;
-    offset = std::atoll(from->value);
-    size = std::atoll(to->value) - offset;
-}
 
 SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait)
     : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait) {
@@ -87,57 +85,72 @@ bool SegmentInput::HasBegunAnew() {
 int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
-    const bool isSegment = isHls && !std::strstr(url, ".m3u");
-    const int error = isSegment ? input.OpenSegment(feed, place, url, flags, *options)
-                                : input.open_(feed, place, url, flags, options);
+    const bool isHttp = std::string_view(url).starts_with("http");
+    Part part = input.PartOf(url, *options);
+    const int error = isHls && !std::strstr(url, ".m3u") ? input.OpenSegment(feed, place, url, flags, *options, part)
+                                                         : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
         input.answeredAt_ = Clock::now();
         // An HTTP connection doesn't use it any more, but FFmpeg gives it to those for segments and new playlists.
-        if (std::string_view(url).starts_with("http"))
+        if (isHttp)
             av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
                            AV_OPT_SEARCH_CHILDREN);
     }
-    if (error >= 0 && !feed->iformat && std::strstr(url, ".m3u")) KeepAll(**place);
-    if (error < 0 || !isHls) return error;
-    const Part part(url, *options);
-    if (isSegment) {
-        input.ReadFirstPlaylist(*feed);
-        input.ConvertFragments(*feed, place, part);
-    }
+    if (error < 0 || !(isHls || (isHttp && !feed->iformat))) return error;
+    const bool isPlaylist = input.TakePlaylist(**place, url);
+    if (!isHls) return error;
+    if (!input.hasSegments_) input.Prepare(*feed);
+    input.hasSegments_ |= !isPlaylist;
+    if (!isPlaylist) input.ConvertFragments(*feed, place, part);
     AVIOContext& bytes = **place;
-    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], bytes.pos, url};
+    const int64_t readTo = isPlaylist ? bytes.pos : avio_tell(&bytes);
+    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], readTo, url};
     bytes.checksum = reinterpret_cast<unsigned long>(&connection);
     bytes.checksum_ptr = bytes.buf_ptr;
     bytes.update_checksum = BeforeRefill;
-    if (isSegment) input.CorrectTimes(*feed, place, part);
+    if (!isPlaylist) input.CorrectTimes(*feed, place, part);
     return error;
 }
 
-// FFmpeg has opened and read it before it knew the format.
-void SegmentInput::ReadFirstPlaylist(AVFormatContext& feed) {
-    if (std::exchange(hasSegments_, true)) return;
+SegmentInput::Part SegmentInput::PartOf(std::string_view url, const AVDictionary* options) const {
+    if (url.starts_with("crypto")) url.remove_prefix(7);
+    const AVDictionaryEntry* from = av_dict_get(options, "offset", nullptr, 0);
+    const AVDictionaryEntry* to = av_dict_get(options, "end_offset", nullptr, 0);
+    Part part{SegmentList::NameOf(std::string(url), from ? from->value : nullptr)};
+    part.isHttp = url.starts_with("http");
+    if (!from || !to) return part;
+    part.offset = std::atoll(from->value);
+    part.size = times_.SizeOf(part.name).value_or(std::atoll(to->value) - part.offset);
+    return part;
+}
+
+bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
+    constexpr std::string_view kBegin = "#EXTM3U";
+    char begin[kBegin.size()];
+    const int got = avio_read(&bytes, reinterpret_cast<uint8_t*>(begin), sizeof begin);
+    bytes.buf_ptr -= std::max(got, 0);
+    if (got <= 0 || std::string_view(begin, got) != kBegin) return false;
+    const SegmentList list(ReadToEnd(bytes), AddressOf(bytes, url));
+    PutBack(bytes, list.text);
+    Take(list);
+    return true;
+}
+
+// Before the first segment: later on FFmpeg would lose some.
+void SegmentInput::Prepare(const AVFormatContext& feed) {
     ReadNew();
-    if (AVIOContext* bytes = feed.pb) {
-        std::string text;
-        if (feed.flags & AVFMT_FLAG_CUSTOM_IO) {
-            text = ReadText(*bytes);
-        } else if (bytes->pos == bytes->buf_end - bytes->buffer) {
-            text.assign(bytes->buffer, bytes->buf_end);
-        }
-        times_.Read({text, AddressOf(*bytes, feed.url)});
-    }
     if (times_.BeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
     av_opt_get_int(feed.priv_data, "extension_picky", 0, &isPicky_);
 }
 
-void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** place, const Part& part) {
+void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** place, Part& part) {
     TransportSegment::Header& header = headers_[place];
-    if (times_.NamesHeader(part.name)) {
-        if (!part.isHttp) avio_seek(*place, part.offset, SEEK_SET);
-        *place = TransportSegment::OpenHeader(*place, part.size, header, feed.interrupt_callback);
-    } else {
-        *place = TransportSegment::Open(*place, part.size, header, feed.interrupt_callback);
-    }
+    const bool isHeader = times_.NamesHeader(part.name);
+    if (!isHeader && header.bytes.empty()) return;
+    if (!part.isHttp) avio_seek(*place, part.offset, SEEK_SET);
+    *place = isHeader ? TransportSegment::OpenHeader(*place, part.size, header, feed.interrupt_callback)
+                      : TransportSegment::Open(*place, part.size, header, feed.interrupt_callback);
+    part.size = INT64_MAX;    // which ends by itself
     // FFmpeg refuses transport streams that are named as films. These can't be anything else.
     av_opt_set_int(feed.priv_data, "extension_picky", isPicky_ && !header.isConverted, 0);
 }
@@ -150,11 +163,12 @@ void SegmentInput::CorrectTimes(const AVFormatContext& feed, AVIOContext** place
 
 // FFmpeg would leave it out, and all others while its server fails.
 int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
-                              const AVDictionary* options) {
+                              const AVDictionary* options, const Part& part) {
     std::optional<Clock::time_point> end;
     for (;;) {
         AVDictionary* own = nullptr;    // what is used is taken out
         av_dict_copy(&own, options, 0);
+        if (part.size != INT64_MAX) av_dict_set_int(&own, "end_offset", part.offset + part.size, 0);
         const int error = open_(feed, place, url, flags, &own);
         av_dict_free(&own);
         if (!HasServerFailed(error)) return error;
@@ -202,20 +216,19 @@ void SegmentInput::ReadNew(Connection& connection) {
             playlist += text;
         }
     }
-    if (bytes.eof_reached && !playlist.empty()) ReadPlaylist(std::exchange(playlist, {}), connection.address);
+    if (bytes.eof_reached && !playlist.empty()) Take({std::exchange(playlist, {}), connection.address});
 }
 
-void SegmentInput::ReadPlaylist(const std::string& text, const std::string& address) {
-    const SegmentList list(text, address);
+void SegmentInput::Take(const SegmentList& list) {
     times_.Read(list);
     hasEnded_ |= !list.isLive;
     // A file may be read while it's written.
-    if (!list.first || list.segments.empty() || !address.starts_with("http")) return;
+    if (!list.first || list.segments.empty() || !list.address.starts_with("http")) return;
     const int64_t end = *list.first + std::ssize(list.segments);
     // One that is only a little older comes from a slow cache.
     const int64_t behind = std::max(*list.first, end / 2);
     if (behind_.size() > kMostPlaylists) behind_.clear();
-    const auto before = behind_.try_emplace(address, behind).first;
+    const auto before = behind_.try_emplace(list.address, behind).first;
     hasBegunAnew_ |= end <= before->second;
     before->second = behind;
 }

@@ -31,6 +31,8 @@ public:
     // Its encoder has begun anew: FFmpeg would wait until that has counted up to the old numbers.
     bool HasBegunAnew();
     SegmentTimes& Times() { return times_; }
+    // Before FFmpeg reads it. False: it's something else, and is as it was.
+    bool TakePlaylist(AVIOContext& bytes, const std::string& url);
 
 private:
     struct Connection {
@@ -42,24 +44,23 @@ private:
         std::string playlist = {};    // as far as it has come; empty for a segment
     };
 
-    // Of a file, or the whole.
     struct Part {
-        Part(std::string_view url, const AVDictionary* options);
         std::string name;
-        int64_t offset = 0, size = INT64_MAX;
-        bool isHttp;
+        int64_t offset = 0, size = INT64_MAX;    // in its file; else it's the whole
+        bool isHttp = false;
     };
 
     static int Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options);
-    int OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
-                    const AVDictionary* options);
+    int OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, const AVDictionary* options,
+                    const Part& part);
     static int Close(AVFormatContext* feed, AVIOContext* connection);
     static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
     void ReadNew();
     void ReadNew(Connection& connection);
-    void ReadFirstPlaylist(AVFormatContext& feed);
-    void ReadPlaylist(const std::string& text, const std::string& address);
-    void ConvertFragments(const AVFormatContext& feed, AVIOContext** place, const Part& part);
+    void Take(const SegmentList& list);
+    Part PartOf(std::string_view url, const AVDictionary* options) const;
+    void Prepare(const AVFormatContext& feed);
+    void ConvertFragments(const AVFormatContext& feed, AVIOContext** place, Part& part);
     void CorrectTimes(const AVFormatContext& feed, AVIOContext** place, const Part& part);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);

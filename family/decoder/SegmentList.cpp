@@ -10,6 +10,8 @@
 namespace nolvaret {
 namespace {
 
+constexpr int64_t kLongest = int64_t{1} << 40;    // bytes
+
 // Of a line such as `#EXT-X-MAP:URI="header.mp4",BYTERANGE="700@0"`.
 std::string ValueOf(const std::string& name, const std::string& line) {
     const size_t at = line.find(name + "=\"");
@@ -41,7 +43,7 @@ std::string SegmentList::NameOf(const std::string& url, const char* offset) {
     return offset ? name + "@" + offset : name;
 }
 
-SegmentList::SegmentList(const std::string& text, std::string from) : address(std::move(from)) {
+SegmentList::SegmentList(const std::string& told, std::string from) : address(std::move(from)) {
     std::optional<int64_t> duration;
     std::optional<Range> range;
     int64_t start = 0, end = 0;
@@ -50,8 +52,8 @@ SegmentList::SegmentList(const std::string& text, std::string from) : address(st
     const auto nameOf = [&](const std::string& line, const std::optional<Range>& part) {
         return NameOf(Resolve(address, line), part ? std::to_string(part->offset).c_str() : nullptr);
     };
-    std::istringstream lines(text);
-    for (std::string line; std::getline(lines, line);) {
+    std::istringstream lines(told);
+    for (std::string line; std::getline(lines, line); text += line + "\n") {
         if (line.ends_with('\r')) line.pop_back();
         const std::string value = line.substr(std::min(line.size(), line.find(':') + 1));
         if (line.starts_with("#EXT-X-MEDIA-SEQUENCE:")) first = std::atoll(value.c_str());
@@ -59,16 +61,20 @@ SegmentList::SegmentList(const std::string& text, std::string from) : address(st
         if (line == "#EXT-X-DISCONTINUITY") ++clock;
         beginsAnew |= clock > 0;
         if (line.starts_with("#EXT-X-ENDLIST")) isLive = false;
-        if (line.starts_with("#EXT-X-BYTERANGE:")) range.emplace(value, end);
         if (line.starts_with("#EXT-X-MAP:")) {
             const std::string part = ValueOf("BYTERANGE", value);
             header = nameOf(ValueOf("URI", value), part.empty() ? std::nullopt : std::optional<Range>(part));
         }
+        if (line.starts_with("#EXT-X-BYTERANGE:")) {
+            range.emplace(value, end);
+            // FFmpeg would read no more, but such segments become longer.
+            if (!header.empty())
+                line = "#EXT-X-BYTERANGE:" + std::to_string(kLongest) + "@" + std::to_string(range->offset);
+        }
         if (line.starts_with("#EXTINF:")) duration = std::llround(std::atof(value.c_str()) * double(kTicks));
         if (line.empty() || line[0] == '#' || !duration) continue;
-        // FFmpeg takes no more of a part than its size, which a transport stream goes beyond.
-        const std::string ownHeader = range ? "" : header;
-        segments.push_back({nameOf(line, range), start, *duration, clock, ownHeader});
+        segments.push_back(
+            {nameOf(line, range), start, *duration, clock, range ? std::optional(range->size) : std::nullopt, header});
         start += *std::exchange(duration, std::nullopt);
         end = range ? range->offset + range->size : 0;
         range.reset();

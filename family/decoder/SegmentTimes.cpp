@@ -203,6 +203,13 @@ bool SegmentTimes::NamesHeader(const std::string& name) const {
     });
 }
 
+std::optional<int64_t> SegmentTimes::SizeOf(const std::string& name) const {
+    for (const auto& [address, playlist] : playlists_)
+        for (const Segment& segment : playlist.segments)
+            if (segment.name == name) return segment.size;
+    return std::nullopt;
+}
+
 int SegmentTimes::ClockAt(int64_t time) const {
     if (!clockBegins_) return clock_;
     const int64_t since = Between(*clockBegins_, av_rescale(time, kTicks, kSecond));

@@ -19,10 +19,10 @@ class SegmentTimes {
 public:
     void Read(SegmentList read);
     bool BeginAnew() const { return beginAnew_; }
-    bool MayBeginAnew() const { return mayBeginAnew_; }    // a live playlist may tell it just before
-    // It has segments in fragments of MP4, which can't begin anew as they are.
-    bool HasFragments() const;
-    bool NamesHeader(const std::string& name) const;
+    bool MayBeginAnew() const { return mayBeginAnew_; }              // a live playlist may tell it just before
+    bool HasFragments() const;                                       // of MP4
+    bool NamesHeader(const std::string& name) const;                 // of such
+    std::optional<int64_t> SizeOf(const std::string& name) const;    // of a segment that is a part of a file
     int ClockAt(int64_t time) const;          // 100 ns: another number than before where another clock's times begin
     void Seek(int64_t time);                  // 100 ns: where the next segment lies that is read
     void GoOn(const SegmentTimes& before);    // of the same stream, which is opened anew

@@ -48,7 +48,7 @@ AVIOContext* TransportSegment::OpenHeader(AVIOContext* connection, int64_t size,
 
 AVIOContext* TransportSegment::Open(AVIOContext* connection, int64_t size, const Header& header,
                                     const AVIOInterruptCB& cancelled) {
-    if (!header.isConverted) return connection;
+    if (!header.isConverted && size == INT64_MAX) return connection;
     return Release(std::unique_ptr<TransportSegment>(new TransportSegment(connection, size, header, cancelled)));
 }
 
@@ -89,10 +89,13 @@ int TransportSegment::ReadFragments(void* self, uint8_t* buffer, int size) {
     auto& segment = *static_cast<TransportSegment*>(self);
     const size_t part = segment.header_.bytes.copy(reinterpret_cast<char*>(buffer), size, segment.headerAt_);
     segment.headerAt_ += part;
-    if (part > 0) return static_cast<int>(part);
-    size = static_cast<int>(std::min<int64_t>(size, segment.left_));
-    const int got = size > 0 ? avio_read_partial(segment.connection_, buffer, size) : AVERROR_EOF;
-    segment.left_ -= std::max(got, 0);
+    return part > 0 ? static_cast<int>(part) : segment.ReadOn(buffer, size);
+}
+
+int TransportSegment::ReadOn(uint8_t* buffer, int size) {
+    size = static_cast<int>(std::min<int64_t>(size, left_));
+    const int got = size > 0 ? avio_read_partial(connection_, buffer, size) : AVERROR_EOF;
+    left_ -= std::max(got, 0);
     return got == 0 ? AVERROR_EOF : got;
 }
 
@@ -150,6 +153,12 @@ void TransportSegment::TakeWritten() {
 int TransportSegment::Fill() {
     ready_.clear();
     at_ = 0;
+    if (!header_.isConverted) {
+        ready_.resize(kChunk);
+        const int got = ReadOn(reinterpret_cast<uint8_t*>(ready_.data()), kChunk);
+        ready_.resize(std::max(got, 0));
+        return std::min(got, 0);
+    }
     if (!isOver_ && !fragments_ && !OpenFragments()) isOver_ = true;
     const PacketPtr packet(av_packet_alloc());
     while (ready_.empty() && packet) {

@@ -50,6 +50,7 @@ private:
     static AVIOContext* Release(std::unique_ptr<TransportSegment> segment);
     static int Read(void* self, uint8_t* buffer, int size);
     static int ReadFragments(void* self, uint8_t* buffer, int size);
+    int ReadOn(uint8_t* buffer, int size);
     bool OpenFragments();
     bool AddTrack(const AVStream& from);
     void TakeWritten();

@@ -1349,6 +1349,30 @@ TEST(Stream, FragmentsMayChangeTheirHeader) {
     }
 }
 
+TEST(Stream, FragmentsMayLieInOneFile) {
+    // The second can't become a transport stream, and is read in a row.
+    for (const char* sound : {"-c:a aac", "-c:a flac -strict -2"}) {
+        SCOPED_TRACE(sound);
+        const std::string film = MakeClip({.name = "whole.mkv", .sound = sound});
+        const std::string all = MakeFile("parts.mp4", ""), list = MakeFile("parts.m3u8", "");
+        const std::string cut = "ffmpeg -y -v error -nostdin -i " + film +
+                                " -c copy -strict -2 -f hls -hls_time 1 -hls_segment_type fmp4 -hls_flags single_file "
+                                "-hls_segment_filename " +
+                                all + " " + list;
+        ASSERT_EQ(std::system(cut.c_str()), 0);
+        Player player(list);
+        ASSERT_EQ(player.opened, S_OK);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 100);
+        for (int i = 0; i < 100; ++i) EXPECT_EQ(frames[i].number, i);
+        if (std::string_view(sound) != "-c:a aac") continue;
+        Player other(list);
+        other.file->FilePosSet(2.4, 0);
+        other.Start();
+        EXPECT_EQ(other.receiver->WaitFor(1).number, 60);
+    }
+}
+
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
 TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::string film =
