@@ -298,9 +298,12 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     const bool tellsLength = input->duration > 0 || std::strcmp(input->iformat->name, "flv") == 0;
     const bool isRadio = isLive && IsRadio(input->pb);
     std::optional<FormatSearch> search;
-    if (isLive && std::strcmp(input->iformat->name, "mpegts") == 0) {
+    const bool isTransport = std::strcmp(input->iformat->name, "mpegts") == 0;
+    // For the rate of an FLV, FFmpeg would wait for 20 pictures, however slowly they come.
+    const bool isLong = isTransport || std::strcmp(input->iformat->name, "flv") == 0;
+    if (isLive && isLong && input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
+    if (isLive && isTransport) {
         feed_ = std::make_unique<FeedInput>(*input);
-        if (input->max_analyze_duration == 0) input->max_analyze_duration = kLongestSearch;
         search.emplace(*input, feed_->Tables());
     }
     arrivals_.reset();

@@ -616,6 +616,14 @@ TEST(Stream, OpensBeforeItsSoundComes) {
     EXPECT_EQ(player.opened, S_OK);
 }
 
+// A webcam that sends a picture a second. It takes many of them to be sure of their rate.
+TEST(Stream, OpensAfterAFewSlowPictures) {
+    Server server(ReadWholeFile(MakeClip({.name = "webcam.flv", .frames = 15, .rate = 1, .sampleRate = 44100})), false);
+    server.seconds = 5;
+    Player player(server.Url(), "open_url.max_wait=4000 network.buffer_min=0.1");
+    EXPECT_EQ(player.opened, S_OK);
+}
+
 // Its sender hangs before there is as much as the buffer should have.
 TEST(Stream, ShowsWhatHasComeBeforeASilence) {
     Server server(ReadWholeFile(MakeClip({.name = "short.ts", .frames = 50})), false);
