@@ -108,7 +108,7 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     bytes.checksum = reinterpret_cast<unsigned long>(&connection);
     bytes.checksum_ptr = bytes.buf_ptr;
     bytes.update_checksum = BeforeRefill;
-    if (!isPlaylist) input.CorrectTimes(*feed, place, part);
+    if (!isPlaylist && input.times_.MayBeginAnew()) input.times_.Open(place, part.name, part.size);
     return error;
 }
 
@@ -139,7 +139,7 @@ bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
 // Before the first segment: later on FFmpeg would lose some.
 void SegmentInput::Prepare(const AVFormatContext& feed) {
     ReadNew();
-    if (times_.BeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
+    if (times_.MayBeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
     av_opt_get_int(feed.priv_data, "extension_picky", 0, &isPicky_);
 }
 
@@ -153,12 +153,6 @@ void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** p
     part.size = INT64_MAX;    // which ends by itself
     // FFmpeg refuses transport streams that are named as films. These can't be anything else.
     av_opt_set_int(feed.priv_data, "extension_picky", isPicky_ && !header.isConverted, 0);
-}
-
-void SegmentInput::CorrectTimes(const AVFormatContext& feed, AVIOContext** place, const Part& part) {
-    int64_t isKept = 0;    // and brings the next segments unseen
-    av_opt_get_int(feed.priv_data, "http_persistent", 0, &isKept);
-    if (times_.MayBeginAnew() && !(isKept && part.isHttp)) times_.Open(place, part.name, part.size);
 }
 
 // FFmpeg would leave it out, and all others while its server fails.

@@ -61,7 +61,6 @@ private:
     Part PartOf(std::string_view url, const AVDictionary* options) const;
     void Prepare(const AVFormatContext& feed);
     void ConvertFragments(const AVFormatContext& feed, AVIOContext** place, Part& part);
-    void CorrectTimes(const AVFormatContext& feed, AVIOContext** place, const Part& part);
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);

@@ -1224,30 +1224,36 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
     const struct {
         const char* film;
         bool hasOwnSound;    // in a playlist of its own
-        double position;
-    } cases[] = {
-        {"0|4 5", false, 1.4}, {"0 1|0 1|0 1", false, 3.4}, {"0 1|0 1|0 1", true, 4.4}, {"2 3|1 2", true, 2.4}};
+        double position;     // none: it is live, and begins anew once it plays
+    } cases[] = {{"0|4 5", false, 1.4},
+                 {"0 1|0 1|0 1", false, 3.4},
+                 {"0 1|0 1|0 1", true, 4.4},
+                 {"2 3|1 2", true, 2.4},
+                 {"0 1 2|0 1|3", false, -1}};
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : ""));
         std::vector<int> numbers;
-        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n", begun;
         for (const char* at = test.film; *at; ++at) {
+            if (*at == '|' && begun.empty()) begun = list;
             if (*at == '|') list += "#EXT-X-DISCONTINUITY\n";
             if (*at < '0' || *at > '9') continue;
             list += "#EXTINF:1,\n" + std::string(1, *at) + ".ts\n";
             for (int i = 0; i < 25; ++i) numbers.push_back((*at - '0') * 25 + i);
         }
+        int asked = 0;
         Server server("", true, [&](const std::string& request) {
             if (request.find("master") != request.npos)
                 return Found(
                     "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
                     "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
-            if (request.find(".m3u8") != request.npos) return Found(list + "#EXT-X-ENDLIST\n");
+            if (request.find(".m3u8") != request.npos)
+                return Found(test.position < 0 && ++asked == 1 ? begun : list + "#EXT-X-ENDLIST\n");
             const size_t name = std::min(request.size(), request.find(".ts")) - 1;
             const bool isOwn = request.starts_with("GET /v/") || request.starts_with("GET /a/");
             return Found(ReadWholeFile((isOwn ? request[5] == 'v' ? pictures : sound : prefix) + request[name]));
         });
-        Player player(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
+        Player player(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"), "::live_start_index=0");
         ASSERT_EQ(player.opened, S_OK);
         player.receiver->keepsSound = true;
         const std::vector<Taken> frames = player.PlayToEnd();
@@ -1259,6 +1265,7 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
         for (size_t from = 0; from + second <= heard.size(); from += second)
             EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
 
+        if (test.position < 0) continue;
         Player other(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
         other.file->FilePosSet(test.position, 0);
         other.Start();
