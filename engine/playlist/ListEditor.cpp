@@ -274,7 +274,7 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const Item next = removed->slots.newCurrent;
     if (next) list_.play.ForgetPendingNext();    // it has come already
-    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1}))) {
+    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1, .inTurn = true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }

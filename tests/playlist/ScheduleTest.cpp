@@ -936,6 +936,33 @@ TEST_F(Schedule, PassesACommandThatHasRun) {
     EXPECT_EQ(RunsOf(command), 1);
 }
 
+// As when that ends by itself.
+TEST_F(Schedule, ACommandRunsOnceAtItsTimeThoughTheItemBeforeItIsRemoved) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop", "skip", "none"})
+        for (const bool hasRun : {false, true}) {
+            SCOPED_TRACE(rule + (hasRun ? ", behind its time" : ", before its time"));
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", rule);
+            list.AddPictures(0, 200);
+            ComPtr<IZItem> command;
+            list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+            list.StartAt(command, "13:00:00");
+            list.AddPictures(220, 225);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(3);
+            if (hasRun) {
+                list.SetClock("13:00:00");
+                list.record.WaitForEvent("gain -6");
+            }
+            ASSERT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+            EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(hasRun ? 1 : 0));
+            if (!hasRun) list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::EndsWith(" 220-224"));
+            EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(1));
+        }
+}
+
 TEST_F(Schedule, AnAutomaticStartRestsWithoutASpecifiedOne) {
     const ComPtr<IZItem> leader = Add("red", "out=10"), follower = Add("blue", "out=5");
     follower->ItemStartTimeSet(nullptr, eZST_Auto);
