@@ -39,8 +39,9 @@ class HeldFrame {
 public:
     enum class Fields { Both = 0, One = 1, OneAfterAnother = 2 };
 
-    HeldFrame(IZFFrame_I* frame, int32_t fields, bool backwards) : frame_(frame), backwards_(backwards) {
+    HeldFrame(IZFFrame_I* frame, int32_t fields) : frame_(frame) {
         content_.Read(frame);
+        backwards_ = content_.time.eFFlags & eZFF_Reverse;
         if (GetFieldOrder(&content_.props.vidProps) != 0 && fields > 0)
             fields_ = fields == 1 ? Fields::One : Fields::OneAfterAnother;
     }
@@ -70,8 +71,8 @@ public:
     HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_, backwards_}; }
     void GoOnFrom(const HeldPicture& before) {
         if (before.start != content_.time.rtStartTime) return;
-        isOnSecondField_ = before.isOnSecondField;
-        backwards_ = before.backwards;
+        const bool hasTurned = before.backwards != backwards_;
+        isOnSecondField_ = before.isOnSecondField != hasTurned;
         isFirstRepeat_ = false;
         RemoveCaptionsAndCues(frame_);
     }
@@ -153,7 +154,7 @@ private:
     }
 
     IZFFrame_I* const frame_;
-    bool backwards_;    // as it came
+    bool backwards_ = false;    // as it came: the pause may stand on one from before a turn
     FrameContent content_;
     double rate_ = 0;
     int64_t duration_ = 0;
@@ -175,6 +176,13 @@ Z_TIME TimeOf(IZFFrame_I* frame) {
     Z_TIME time{};
     frame->FrameTimeGet(&time);
     return time;
+}
+
+// As a single item may in a list, whose own rate doesn't tell.
+bool RunsBackwards(IUnknown* source) {
+    double rate = 1;
+    if (ComPtr<IZFile> file = QueryFor<IZFile>(source)) file->FileRateGet(&rate);
+    return rate < 0;
 }
 
 void Mute(IZFFrame_I* frame) {
@@ -234,7 +242,7 @@ HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFF
     frame->FrameTimeGet(&time);
     if (onAir != OnAir::Nothing) {    // there it stands
         FireCue(frame);
-        GetStages().redrawn = {time.rtStartTime, onAir == OnAir::SecondField, PlaybackRate() < 0};
+        GetStages().redrawn = {time.rtStartTime, onAir == OnAir::SecondField, bool(time.eFFlags & eZFF_Reverse)};
     }
     if (time.eFFlags & eZFF_Break) pause_.BreakFrameCame();
     const eRunState before = pause_.Get();
@@ -248,7 +256,7 @@ HRESULT IZProxyImpl2::PauseFrame(const char16_t* channel, IUnknown* source, IZFF
 
 HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     Stages& stages = GetStages();
-    HeldFrame held(frame, stages.pauseFields.Get(), PlaybackRate() < 0);
+    HeldFrame held(frame, stages.pauseFields.Get());
     if (const std::optional<HeldPicture> before = std::exchange(stages.redrawn, {})) held.GoOnFrom(*before);
     pause_.StandAt(PlaceOf(source, held.Start()));
     const auto latestLook = std::chrono::steady_clock::now() + kLongestLook;
@@ -274,7 +282,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (steps && turns != pause_.Turns()) steps = false;
         if (!steps) turns = pause_.Turns();
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
-        if (state == eRS_Step && !steps && held.NextField(PlaybackRate() < 0)) {
+        if (state == eRS_Step && !steps && held.NextField(RunsBackwards(source))) {
             wasShown = false;
             pause_.StandAt(PlaceOf(source, held.Start()));
         } else if (state == eRS_Step) {

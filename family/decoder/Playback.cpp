@@ -237,6 +237,13 @@ void Playback::TurnAhead() {
     put_->turnedTo = stretch_;
 }
 
+// A pause shows both fields by itself: then the picture needn't come again for a turn, also for one just before it.
+void Playback::StandOnPut() {
+    const bool comesAgain = put_->turnedAt && put_->turnedTo == stretch_ && !place_.from.isNeighbour;
+    put_->direction = 0;
+    if (comesAgain) TurnAhead();
+}
+
 // A step goes to the next picture, whatever the rate. Behind the pause only key frames come again.
 void Playback::ReadWhole() {
     if (!put_) return;
@@ -553,7 +560,7 @@ void Playback::Deliver() {
         }
         void OnHeld() override {
             Hold hold(playback.lock_);
-            if (playback.put_ && !playback.put_->held) playback.put_->direction = 0;
+            if (playback.put_ && !playback.put_->held) playback.StandOnPut();
             if (playback.put_) playback.put_->isInPause = true;
             playback.isHeld_ = true;
             playback.wake_.notify_all();

@@ -93,6 +93,7 @@ private:
     void MarkBreak() REQUIRES(lock_);
     void Turn() REQUIRES(lock_);
     void TurnAhead() REQUIRES(lock_);
+    void StandOnPut() REQUIRES(lock_);
     bool IsHighSpeed() REQUIRES(lock_);
     void ReadWhole() REQUIRES(lock_);
     void ReadAgain() REQUIRES(lock_);

@@ -1,6 +1,7 @@
 // An operator's hands on a list: pause, jog, shuttle, marks. Whatever the order of the calls, the picture that was
 // asked for is the one that stands.
 #include <cmath>
+#include <mutex>
 #include <thread>
 
 #include "foundation/Timecode.h"
@@ -274,6 +275,55 @@ TEST(Operator, AFilmWithoutAListCountsTheStepsToo) {
     awaitPause(105);
     film.file->FilePlayPause(0);
     awaitPause(104);
+}
+
+// The pause may hold a picture that came before the turn.
+TEST(Operator, FieldsFollowEachOtherWhenThePauseComesWithATurn) {
+    const std::string film = MakeClip({.name = "fields.mkv",
+                                       .frames = 50,
+                                       .width = 64,
+                                       .height = 48,
+                                       .video = "-vf \"format=yuv422p,geq=lum='40+2*N+mod(Y,2)':cb=128:cr=128,"
+                                                "setfield=tff\" -c:v ffv1 -field_order tt"});
+    for (int way : {1, -1}) {
+        SCOPED_TRACE(way);
+        std::mutex lock;
+        std::vector<int> held;    // the fields that a pause has shown
+        Operator list;
+        list.Set("active_frc", "1");
+        list.Set("rate_control", "1");
+        list.Watch([&](IZFrame* frame) {
+            int32_t bytes = 0;
+            uint8_t* video = nullptr;
+            Z_TIME time{};
+            frame->FrameVideoGetBytes(&bytes, &video);
+            frame->FrameTimeGet(&time);
+            if (bytes == 0) return;
+            const int shown = video[20 * 128 + 1] - 40;
+            std::lock_guard hold(lock);
+            const bool stands = (time.eFFlags & eZFF_Pause) == eZFF_Pause;
+            if (stands && (held.empty() || held.back() != shown)) held.push_back(shown);
+        });
+        auto fields = [&] {
+            std::lock_guard hold(lock);
+            return held;
+        };
+        list.Add(film);
+        list.file->FilePosSet(1, 0);
+        list.file->FileRateSet(-way);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(8);
+        list.file->FileRateSet(way);
+        list.file->FilePlayPause(0);
+        while (fields().empty()) std::this_thread::yield();
+        const int first = fields()[0];
+        for (size_t steps = 1; steps < 5; ++steps) {
+            list.file->FilePlayPause(0);
+            while (fields().size() <= steps) std::this_thread::yield();
+        }
+        EXPECT_THAT(fields(),
+                    testing::ElementsAre(first, first + way, first + 2 * way, first + 3 * way, first + 4 * way));
+    }
 }
 
 TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
