@@ -72,7 +72,7 @@ public:
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame, TakenBack* takenBack);
     // What waits for the next input goes out without it. Does nothing on other threads than the delivering one.
     void Finish();
-    void DropWaiting() { dropsWaiting_ = true; }    // on any thread: a flush has begun
+    void DropWaiting() { dropsWaiting_ = true; }    // on any thread: a flush has begun, or nothing is on air
 
     const std::shared_ptr<OutputFeeder> feeder;
 
@@ -194,6 +194,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
         firstField_.reset();
         soundRest_.reset();
         unsent_.reset();
+        feeder->DropIncomplete();
     }
     Input input{{}, channel, sender, frame};
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
@@ -644,6 +645,13 @@ bool CActiveAVConverter::Flush(uint32_t flags) {
     const std::optional<Mode> mode = feeder.RunningMode();
     if (mode || flags == 0) feeder.SetFlushing(flags != 0);
     return mode == Mode::Steady;
+}
+
+void CActiveAVConverter::EndStretch() {
+    State* state = state_.Made();
+    if (!state) return;
+    state->DropWaiting();
+    if (state->feeder->RunningMode().value_or(Mode::Direct) != Mode::Direct) state->feeder->Release();
 }
 
 bool CActiveAVConverter::StopOutputThread() {

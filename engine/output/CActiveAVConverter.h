@@ -35,6 +35,10 @@ public:
     // the output going by itself (mode 2).
     bool Flush(uint32_t flags);
 
+    // The object has nothing on air any more. What waits for the next input goes out now, or not at all: that one may
+    // be of another film.
+    void EndStretch();
+
     // Stops the conversion and its pacing thread; the next frame that needs them restarts them. False when none ran.
     // If the thread is inside a client's callback, waits for a second at most, and not at all while the owner stops.
     bool StopOutputThread();

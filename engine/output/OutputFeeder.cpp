@@ -179,6 +179,13 @@ bool OutputFeeder::Release() {
     return true;
 }
 
+void OutputFeeder::DropIncomplete() {
+    Hold hold(lock_);
+    if (isComplete_) return;
+    taken_ = shown_ = put_;
+    wake_.notify_all();
+}
+
 void OutputFeeder::MarkLast() {
     Hold hold(lock_);
     if (put_ != taken_) next_.time.eFFlags |= eZFF_Last;

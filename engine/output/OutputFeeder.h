@@ -61,7 +61,8 @@ public:
     HRESULT Put(AVConvertContext next, bool isComplete);
     // The frame that waits may go. False: none waits.
     bool Release();
-    void MarkLast();    // the frame that waits is the last of its media
+    void DropIncomplete();    // the frame that still waits for Release
+    void MarkLast();          // the frame that waits is the last of its media
     // Returns when the owner's callbacks and readers have the last frame, or it was dropped. Waits for a second at
     // most, since a callback may be waiting for the caller.
     void WaitShown();

@@ -65,6 +65,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     }
     if (!to) {
         if (leaving) list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get());
+        if (!keepsMix) list_.owner.Output().EndStretch();
         list_.owner.Output().ForgetLastPicture();
         return S_OK;
     }

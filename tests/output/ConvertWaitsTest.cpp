@@ -2,6 +2,7 @@
 #include <future>
 #include <latch>
 
+#include "output/OutputFeeder.h"
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
@@ -116,6 +117,30 @@ TEST(ConvertPause, TakesBackWhatIsNotOnAir) {
         for (next = c.stands; next < inputs.size(); ++next) player->Put(inputs[next].Get());
         const std::vector<Sent> frames = player->WaitFor(c.pictures.size());
         for (size_t i = 0; i < c.pictures.size(); ++i) EXPECT_EQ(frames[i].Picture(), c.pictures[i]) << i;
+        player->Close();
+    }
+}
+
+// At high speed a frame waits for the rest of its time. When nothing is on air any more, it isn't left for the next
+// film: the pacing thread sends it at once, and without one it is dropped.
+TEST(ConvertStretch, LeavesNothingForTheNextFilm) {
+    for (const int mode : {OutputFeeder::Direct, OutputFeeder::OnInput}) {
+        const auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", mode);
+        player->Want(Video(25));
+        player->rate = 4;
+        Source film(Video(25)), next(Video(25));
+        for (int i = 0; i < 5; ++i) player->Put(film.Next().Get());    // the last one begins a frame
+        const size_t sent = player->WaitFor(1).size();
+        player->converter.EndStretch();
+        if (mode == OutputFeeder::OnInput) {
+            EXPECT_EQ(player->WaitFor(sent + 1).back().Picture(), 4);
+        }
+        player->rate = 1;
+        next.Next();
+        player->Put(next.Next(eZFF_Break).Get());
+        const size_t before = mode == OutputFeeder::OnInput ? sent + 1 : sent;
+        EXPECT_EQ(player->WaitFor(before + 1)[before].Picture(), 1) << mode;
         player->Close();
     }
 }
