@@ -191,8 +191,9 @@ HRESULT PlaylistOutput::TakeFrame(const char16_t* channel, IUnknown* source, IZF
     if (mixed == TRANSITION_E_NONE) current->FrameDataSet(kStillTone, 0, nullptr);
     const HRESULT hr = ShowFrame(channel, source, current);
     // A picture that a pause shows may also be recalled to come anew, as when the speed changes.
-    const bool mayComeAgain = UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken || IsDeliveryRecalled();
-    if (mixed == S_OK && mayComeAgain) transition_.TransitionTakeBack(source, current.Get());
+    const bool wasShown = UnderstandAnswer(hr, false) != ReceiverAnswer::NotTaken;
+    if (mixed == S_OK && (!wasShown || IsDeliveryRecalled()))
+        transition_.TransitionTakeBack(source, current.Get(), wasShown);
     return hr;
 }
 

@@ -207,8 +207,11 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
 
     Hold hold(lock_);
     const ComPtr<IZFFrame_I> before = ComesAgain(content.time) ? back_ : nullptr;
+    const bool replaces = IsReplaced(content.time);
     back_ = nullptr;
-    if (before) incomingTimeState_ = timeStateBefore_;
+    if (before || replaces) incomingTimeState_ = timeStateBefore_;
+    if (replaces && incomingTimeState_.offset == kNoTime) startTime_ = kNoTime;
+    if (replaces && !mixedOutgoing_.isFrozen) sound_.PutBackOutgoing();
     const int64_t ownTime = content.time.rtStartTime;
     RebaseState line = incomingTimeState_;
     content.time = RebaseFrameTime(line, &content.props.vidProps, content.time, kTimeTolerance);
@@ -257,9 +260,10 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     return S_OK;
 }
 
-void RunningTransition::TakeBack(IZFFrame_I* mixed) {
+void RunningTransition::TakeBack(IZFFrame_I* mixed, bool wasShown) {
     Hold hold(lock_);
     back_ = ComPtr<IZFFrame_I>(mixed);
+    wasShown_ = wasShown;
 }
 
 std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
@@ -282,10 +286,10 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
-    RebaseState line = ComesAgain(ownTime) ? timeStateBefore_ : incomingTimeState_;
+    RebaseState line = ComesAgain(ownTime) || IsReplaced(ownTime) ? timeStateBefore_ : incomingTimeState_;
+    const bool begins = line.offset == kNoTime;
     const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
-    const int64_t start = startTime_ == kNoTime ? 0 : time.rtStartTime - startTime_,
-                  length = time.rtEndTime - time.rtStartTime;
+    const int64_t start = begins ? 0 : time.rtStartTime - startTime_, length = time.rtEndTime - time.rtStartTime;
     if (length > kSecond) return {};    // a picture that stands
     // An output frame shows the picture that begins nearest to it, as before and behind the transition.
     const double frame = FrameDurationFromRate(shown.dblRate, 0);

@@ -52,9 +52,9 @@ public:
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
     // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled. heard: what is in the mix.
     HRESULT MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutput& output, SoundFade::Heard* heard = nullptr);
-    // On that thread: the frame that was mixed last hasn't gone out. Offered again, it gets the same mix, or the
-    // outgoing side would lose a picture.
-    void TakeBack(IZFFrame_I* mixed);
+    // On that thread: the frame that was mixed last hasn't gone out, or is to come anew. Offered again, it gets the
+    // same mix, or the outgoing side would lose a picture. So does what comes in the place of one that wasn't shown.
+    void TakeBack(IZFFrame_I* mixed, bool wasShown = false);
     // The same for an incoming side that has no more: with its last picture, in silence. S_FALSE, too: it had none.
     HRESULT MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Heard* heard = nullptr);
 
@@ -97,6 +97,7 @@ private:
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
     bool ComesAgain(const Z_TIME& time) const REQUIRES(lock_) { return back_ && time.rtStartTime == mixedTime_; }
+    bool IsReplaced(const Z_TIME& time) const REQUIRES(lock_) { return back_ && !wasShown_ && !ComesAgain(time); }
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
 
@@ -133,6 +134,7 @@ private:
 
     // Of the last mix, for a frame that comes again.
     ComPtr<IZFFrame_I> back_ GUARDED_BY(lock_);    // has its sound
+    bool wasShown_ GUARDED_BY(lock_) = false;      // back_
     int64_t mixedTime_ GUARDED_BY(lock_) = kNoTime;
     RebaseState timeStateBefore_ GUARDED_BY(lock_);
     OutgoingPicture mixedOutgoing_ GUARDED_BY(lock_);

@@ -192,7 +192,9 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
 
 void SoundFade::Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions,
                     bool outgoingEnded) {
-    silentAhead_ = std::max<int64_t>(silentAhead_ - PlayedDuration(content), 0);
+    mixedSilence_ = std::min(silentAhead_, PlayedDuration(content));
+    silentAhead_ -= mixedSilence_;
+    mixedOutgoing_.Reset(false);
     mixed_ = ahead_;
     CopySound(incomingAudio_, -1, carriedIncoming_);
     PutIncoming(content, outgoingEnded);
@@ -230,6 +232,21 @@ void SoundFade::MixAnew(IZFFrame_I* frame, const FrameContent& content, const Tr
     std::swap(outgoingAudio_, mixedOutgoing_);
     StopOutgoing();
     Mix(frame, content, positions, true);
+}
+
+void SoundFade::PutBackOutgoing() {
+    std::swap(incomingAudio_, carriedIncoming_);
+    silentAhead_ += std::exchange(mixedSilence_, 0);
+    mixedOutgoing_.SetFormat(&outgoingAudio_.Format());
+    const int32_t samples = mixedOutgoing_.GetLengthSamples();
+    if (samples == 0) return;
+    const size_t size = outgoingAudio_.SampleBytes(), held = outgoingAudio_.GetLengthSamples() * size;
+    outgoingAudio_.Channels().SetLength(held + samples * size, -1, false);
+    for (int channel = 0; channel < outgoingAudio_.Format().nChannels; ++channel) {
+        uint8_t* plane = outgoingAudio_.GetChannelPtrAt(channel, 0);
+        std::memmove(plane + samples * size, plane, held);
+        std::memcpy(plane, mixedOutgoing_.GetChannelPtrAt(channel, 0), samples * size);
+    }
 }
 
 void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {

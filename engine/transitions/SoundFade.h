@@ -72,6 +72,8 @@ public:
     void Mix(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions, bool outgoingEnded);
     // The same again for the frame that was mixed last, which hasn't gone out: StopOutgoing came before it.
     void MixAnew(IZFFrame_I* frame, const FrameContent& content, const TransitionPositions& positions);
+    // The frame that was mixed last hasn't gone out, and another one comes in its place.
+    void PutBackOutgoing();
     // For the first frame after the transition: puts what was carried on before its own sound.
     void Finish(IZFFrame_I* frame, const FrameContent& content);
 
@@ -106,6 +108,7 @@ private:
     Heard ahead_, mixed_;          // of the last frame that was put, and of the last mix
     double outgoingScale_ = 1;     // leaves room for the incoming object that is back
     int64_t silentAhead_ = 0;      // the duration of outgoing frames without sound that aren't mixed yet
+    int64_t mixedSilence_ = 0;     // what the last mix took of that
 };
 
 // How long the frame's sound lasts; without any, the frame itself.

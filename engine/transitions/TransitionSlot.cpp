@@ -279,7 +279,7 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
         if (hr == S_FALSE) End(under);
     }
     if (run->sides.PutOutgoing(shown.Get(), heard)) return S_OK;
-    if (under) under->sides.TakeBack(shown.Get());
+    if (under) under->sides.TakeBack(shown.Get(), false);
     return PACKER_E_NOT_NOW;
 }
 
@@ -307,10 +307,10 @@ HRESULT TransitionSlot::TransitionMixRepeated(ComPtr<IZFFrame_I>* frame) {
     return hr;
 }
 
-void TransitionSlot::TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed) {
+void TransitionSlot::TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed, bool wasShown) {
     std::shared_ptr<Run> run = Current();
     while (run && !run->IsInto(source)) run = Under(*run);
-    if (run) run->sides.TakeBack(mixed);
+    if (run) run->sides.TakeBack(mixed, wasShown);
 }
 
 HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame) {

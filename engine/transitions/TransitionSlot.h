@@ -68,8 +68,9 @@ public:
     // The incoming object has no more frames: what fades out goes on over its last picture, in silence. Gives the next
     // frame of that. S_FALSE: the transition is over.
     HRESULT TransitionMixRepeated(ComPtr<IZFFrame_I>* frame);
-    // That frame wasn't shown, and its source offers it again: perhaps into the next transition.
-    void TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed);
+    // Its source may offer that frame again: perhaps into the next transition. If it wasn't shown, another one may also
+    // come in its place.
+    void TransitionTakeBack(IUnknown* source, IZFFrame_I* mixed, bool wasShown);
 
     // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands
     // still, or else `lastFrame`. S_OK: it is the incoming one, and the switch that follows decides.

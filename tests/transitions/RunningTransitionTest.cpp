@@ -139,6 +139,34 @@ TEST(RunningTransition, AFrameThatComesAgainIsWithoutTheSoundOfASideThatIsBack) 
     RunningTransition::longestStall = patient;
 }
 
+// As when news interrupt the new film. Each old picture is brighter by 10, and louder.
+TEST(RunningTransition, WhatReplacesAFrameThatWasNotShownGetsItsMix) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
+    for (const int last : {0, 2})
+        for (const bool wasShown : {false, true}) {
+            RunningTransition sides(ThatShowsTheOldSideAlone(), false);
+            auto put = std::async(std::launch::async, [&] {
+                for (int i = 0; sides.PutOutgoing(Frame(i, uint8_t(50 + 10 * i), int16_t(1000 * i)).Get());) ++i;
+            });
+            ComPtr<IZFFrame_I> frame;
+            const auto expectMix = [&](int incoming, int outgoing) {
+                frame = Frame(incoming, 100, 0);
+                EXPECT_EQ(sides.MixIncoming(&frame, {}), S_OK);
+                uint8_t *video = nullptr, *audio = nullptr;
+                frame->FrameVideoGetBytes(nullptr, &video);
+                frame->FrameAudioGetBytes(nullptr, &audio);
+                EXPECT_NEAR(video[1], 50 + 10 * outgoing, 1);
+                EXPECT_NEAR(reinterpret_cast<const int16_t*>(audio)[kSamples - 1], 1000 * outgoing, 8);
+            };
+            for (int i = 0; i <= last; ++i) expectMix(i, i);
+            sides.TakeBack(frame.Get(), wasShown);
+            for (int i = 0; i < 3; ++i) expectMix(100 + i, last + wasShown + i);
+            sides.End();
+            put.get();
+        }
+    RunningTransition::longestStall = patient;
+}
+
 // It fades out under a second transition that leads back to it. Its old sound may have ended some mixes ago.
 TEST(RunningTransition, WhatComesBackIsHeardFromWhereItsOldSoundEnds) {
     const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
