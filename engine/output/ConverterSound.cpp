@@ -145,7 +145,9 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(heard / speed)));
     speed_ = speed;
     end_ = end;
-    const bool hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec);
+    const double frameRate = output.vidProps.dblRate;
+    const bool hasNewFrames = frameRate != std::exchange(frameRate_, frameRate),
+               hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec) || hasNewFrames;
     // At a live Break the output frames are counted anew, while the sound goes on.
     const bool isMoved = flags & eZFF_Live ? LeavesTimeline(flags) : hasNewRate;
     seeksPlace_ = !begins && heard == 0 && (seeksPlace_ || isMoved);
@@ -164,7 +166,8 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
 }
 
 // At another speed a picture is shown up to half a frame before or behind its time, and more or less sound is held back
-// than before. The frame's own time tells where its sound has to be. So it does where a stream has sound again.
+// than before, and at another rate of the output. The frame's own time tells where its sound has to be. So it does
+// where a stream has sound again.
 void ConverterSound::Align(int64_t start) {
     if (buffer_.GetFirstMark() >= 0) return;
     const bool wasSilent = buffer_.GetLengthSamples() > 0 && std::exchange(wasSilent_, false);

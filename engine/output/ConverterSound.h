@@ -86,6 +86,7 @@ private:
     bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
     int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
     int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
+    double frameRate_ GUARDED_BY(lock_) = 0;           // of the output, at the last input
     double speed_ GUARDED_BY(lock_) = 1;               // of the last input
     int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
     bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is

@@ -223,6 +223,28 @@ TEST_F(ConvertSound, AtNormalSpeedEachPictureHasItsOwnSoundAgain) {
     }
 }
 
+// Whatever picture an output frame shows when the change comes.
+TEST_F(ConvertSound, AtItsOwnRateAgainEachPictureHasItsOwnSound) {
+    for (double other : {24.0, 25.0, 30000.0 / 1001, 60.0}) {
+        SCOPED_TRACE(other);
+        auto own = MakeObject<Player>();
+        own->tree.Set("active_frc", 0);
+        Source source(Video(50));
+        int pictures = 0;
+        auto play = [&](const Z_VID_PROPS& output, int count) {
+            own->Want(output);
+            for (int i = 0; i < count; ++i, ++pictures) own->Put(source.Next().Get());
+        };
+        for (int count = 1; count <= 12; ++count) {
+            play(Video(other), count);
+            play({}, 4);
+            const Sent last = own->WaitFor(1).back();
+            EXPECT_EQ(last.Picture(), pictures - 1);
+            EXPECT_NEAR(last.Sound().at(0), Source::ValueAt((pictures - 1) * 960), 2) << count;
+        }
+    }
+}
+
 TEST_F(ConvertSound, SoundAloneTellsItsPlaceBehindAnotherSpeed) {
     player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
     Z_AV_PROPS props{};
