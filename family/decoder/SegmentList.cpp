@@ -61,6 +61,8 @@ SegmentList::SegmentList(const std::string& told, std::string from) : address(st
         if (line == "#EXT-X-DISCONTINUITY") ++clock;
         beginsAnew |= clock > 0;
         if (line.starts_with("#EXT-X-ENDLIST")) isLive = false;
+        if (line.starts_with("#EXT-X-MEDIA:") && line.find("TYPE=AUDIO") != line.npos)
+            namesSound |= !ValueOf("URI", value).empty();
         if (line.starts_with("#EXT-X-MAP:")) {
             const std::string part = ValueOf("BYTERANGE", value);
             header = nameOf(ValueOf("URI", value), part.empty() ? std::nullopt : std::optional<Range>(part));

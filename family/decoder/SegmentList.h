@@ -29,6 +29,7 @@ struct SegmentList {
     std::optional<int64_t> first;    // number of the first segment
     bool isLive = true;              // nothing says that it has ended
     bool beginsAnew = false;         // some of its times do
+    bool namesSound = false;         // in playlists of its own
 };
 
 }    // namespace nolvaret

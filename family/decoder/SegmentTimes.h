@@ -45,6 +45,7 @@ private:
         Playlist* playlist = nullptr;
         int64_t number = 0;            // of the segment that was opened last
         std::optional<int64_t> end;    // of its pictures
+        std::map<int, int> added{};    // packets, by their ids
     };
     struct Clock {
         int64_t offset = 0;    // is added to its times
@@ -62,7 +63,7 @@ private:
     int64_t origin_ = 0, latest_ = 0;       // the stream's first time; in the playlists, where the last segment lay
     int clock_ = 0;                         // whose times were added last
     std::optional<int64_t> clockBegins_;    // and when; none: there are no segments with such times
-    bool beginAnew_ = false, mayBeginAnew_ = false;
+    bool beginAnew_ = false, mayBeginAnew_ = false, hasOwnSound_ = false;
 };
 
 }    // namespace nolvaret

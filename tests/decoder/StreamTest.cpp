@@ -1215,21 +1215,26 @@ std::string Found(const std::string& body) {
 }
 
 // An advert has times of its own. `film` tells which segments follow each other, and "|" where times begin anew.
+// Letters are those of another encoder, which reorders its pictures.
 TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
     const std::string film =
         MakeClip({.name = "joints.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
     const std::string prefix = CutIntoSegments(film, "joints");
+    const std::string other = MakeClip({.name = "reordered.ts",
+                                        .frames = 150,
+                                        .firstNumber = 1000,
+                                        .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2"});
     const std::string pictures = CutIntoSegments(film, "joints_v", "0:v"),
-                      sound = CutIntoSegments(film, "joints_a", "0:a");
+                      sound = CutIntoSegments(film, "joints_a", "0:a"),
+                      otherPictures = CutIntoSegments(other, "reordered_v", "0:v"),
+                      // ffmpeg moves pictures that are decoded before time 0
+        otherSound = CutIntoSegments(other, "reordered_a", "0:a -output_ts_offset 0.08");
     const struct {
         const char* film;
         bool hasOwnSound;    // in a playlist of its own
         double position;     // none: it is live, and begins anew once it plays
-    } cases[] = {{"0|4 5", false, 1.4},
-                 {"0 1|0 1|0 1", false, 3.4},
-                 {"0 1|0 1|0 1", true, 4.4},
-                 {"2 3|1 2", true, 2.4},
-                 {"0 1 2|0 1|3", false, -1}};
+    } cases[] = {{"0|4 5", false, 1.4},  {"0 1|0 1|0 1", false, 3.4},      {"0 1|0 1|0 1", true, 4.4},
+                 {"2 3|1 2", true, 2.4}, {"A B|0 1 2 3 4 5|C", true, 4.4}, {"0 1 2|0 1|3", false, -1}};
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : ""));
         std::vector<int> numbers;
@@ -1237,9 +1242,10 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
         for (const char* at = test.film; *at; ++at) {
             if (*at == '|' && begun.empty()) begun = list;
             if (*at == '|') list += "#EXT-X-DISCONTINUITY\n";
-            if (*at < '0' || *at > '9') continue;
+            if (!std::isalnum(*at)) continue;
             list += "#EXTINF:1,\n" + std::string(1, *at) + ".ts\n";
-            for (int i = 0; i < 25; ++i) numbers.push_back((*at - '0') * 25 + i);
+            const int first = *at < 'A' ? (*at - '0') * 25 : 1000 + (*at - 'A') * 25;
+            for (int i = 0; i < 25; ++i) numbers.push_back(first + i);
         }
         int asked = 0;
         Server server("", true, [&](const std::string& request) {
@@ -1251,7 +1257,11 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
                 return Found(test.position < 0 && ++asked == 1 ? begun : list + "#EXT-X-ENDLIST\n");
             const size_t name = std::min(request.size(), request.find(".ts")) - 1;
             const bool isOwn = request.starts_with("GET /v/") || request.starts_with("GET /a/");
-            return Found(ReadWholeFile((isOwn ? request[5] == 'v' ? pictures : sound : prefix) + request[name]));
+            const bool hasPictures = request.starts_with("GET /v/");
+            if (std::isupper(request[name]))
+                return Found(
+                    ReadWholeFile((hasPictures ? otherPictures : otherSound) + char(request[name] - 'A' + '0')));
+            return Found(ReadWholeFile((isOwn ? hasPictures ? pictures : sound : prefix) + request[name]));
         });
         Player player(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"), "::live_start_index=0");
         ASSERT_EQ(player.opened, S_OK);
@@ -1266,10 +1276,10 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
             EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
 
         if (test.position < 0) continue;
-        Player other(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
-        other.file->FilePosSet(test.position, 0);
-        other.Start();
-        EXPECT_EQ(other.receiver->WaitFor(1).number, numbers[std::lround(test.position * 25)]);
+        Player sought(server.Url("http") + (test.hasOwnSound ? "/master.m3u8" : "/list.m3u8"));
+        sought.file->FilePosSet(test.position, 0);
+        sought.Start();
+        EXPECT_EQ(sought.receiver->WaitFor(1).number, numbers[std::lround(test.position * 25)]);
     }
 }
 
