@@ -112,6 +112,10 @@ void PictureTimeline::Finish(Span* span, const PicturePtr& picture) {
 
 bool PictureTimeline::Next(Span* span) {
     if (next_ && wanted_ != kNoTime && next_->start <= wanted_ + kEarly) current_ = std::exchange(next_, std::nullopt);
+    if (next_ && current_->isInPieces && next_->start <= current_->start + FrameDuration() / 2) {
+        lastStart_ = next_->start = current_->start;    // up to there the one before was given out
+        current_ = std::exchange(next_, std::nullopt);
+    }
     if (!next_) return false;
 
     const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
@@ -136,6 +140,16 @@ bool PictureTimeline::Next(Span* span) {
         current_ = std::exchange(next_, std::nullopt);
     }
     return true;
+}
+
+void PictureTimeline::GiveNew(Span* span) {
+    span->start = std::max<int64_t>(0, current_->start);
+    span->end = span->start + FrameDuration();
+    span->isAfterGap = std::exchange(current_->isAfterGap, false);
+    span->isOld = current_->isTorn;
+    Finish(span, current_->picture);
+    current_->start = span->end;
+    current_->isInPieces = true;
 }
 
 int64_t PictureTimeline::PieceStart(int64_t from, int64_t piece) const {

@@ -48,6 +48,9 @@ public:
     void PutAt(PicturePtr picture, int64_t time, bool isLong = false);    // the first one of a connection
     // False: it takes another picture to tell.
     bool Next(Span* span);
+    // The newest picture of a feed that sends nothing more just now, for one frame: it stands until the next one comes.
+    bool HoldsNew() const { return isLive_ && current_ && !next_ && !current_->isInPieces && wanted_ == kNoTime; }
+    void GiveNew(Span* span);
     // Completes a span whose times are set, which also ends a seek.
     void Finish(Span* span, const PicturePtr& picture);
 

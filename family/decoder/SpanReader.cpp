@@ -319,7 +319,8 @@ void SpanReader::PutCounted(DecodedPicture decoded) {
 ReadStatus SpanReader::ReadPicture(int64_t until) {
     DecodedPicture decoded;
     const bool mayLose = demuxer_.IsNetwork() && sound_.HasSound();
-    const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : until);
+    const bool waits = sound_.HasSound() || !timeline_.HoldsNew();
+    const ReadStatus status = video_->Next(&decoded, mayLose ? origin_ + timeline_.NextStart() : until, waits);
     if (status == ReadStatus::Ok) {
         reconnected_ = false;
         if (decoded.isTorn && timeline_.Held()) decoded.picture = timeline_.Held()->picture;
@@ -364,6 +365,10 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
         if (status == ReadStatus::Ok) continue;
         if (status == ReadStatus::Nothing) {
             if (!demuxer_.IsNetwork()) return status;
+            if (!sound_.HasSound() && timeline_.HoldsNew()) {
+                timeline_.GiveNew(span);
+                return ReadStatus::Ok;
+            }
             LosePictures();
             break;
         }

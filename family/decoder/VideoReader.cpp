@@ -66,14 +66,14 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     gapAt_ = kEndOfTime;
 }
 
-ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
+ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
     for (;;) {
         if (source_.IsInterrupted()) return ReadStatus::Interrupted;    // a feed goes on from here
         PicturePtr picture = MakePicture();
         if (!picture) return ReadStatus::End;
         const int error = Timed(*threads_, [&] { return avcodec_receive_frame(codec_.get(), picture.get()); });
         if (error == AVERROR(EAGAIN)) {
-            if (ReadStatus status = Feed(until); status != ReadStatus::Ok) return status;
+            if (ReadStatus status = Feed(until, waits); status != ReadStatus::Ok) return status;
             continue;
         }
         if (error == AVERROR_EOF && !forNextDecoder_.empty()) {
@@ -116,20 +116,21 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until) {
 }
 
 // Gives the decoder one more packet, or tells it that no more come.
-ReadStatus VideoReader::Feed(int64_t until) {
+ReadStatus VideoReader::Feed(int64_t until, bool waits) {
     if (isDrained_) return ReadStatus::End;
     if (!forNextDecoder_.empty()) {
         Send(forNextDecoder_.front());
         forNextDecoder_.pop_front();
         return ReadStatus::Ok;
     }
-    if (toFollow_ > 0 && !isSilent_) isSilent_ = source_.IsSilent(streamIndex_);
+    if ((toFollow_ > 0 || !waits) && !isSilent_) isSilent_ = source_.IsSilent(streamIndex_);
     if (toFollow_ > 0 && isSilent_) {
         --toFollow_;
         codec_->skip_frame = AVDISCARD_NONREF;    // else a decoder complains that there is no picture
         avcodec_send_packet(codec_.get(), empty_.get());
         return ReadStatus::Ok;
     }
+    if (isSilent_ && !waits) return ReadStatus::Nothing;
     MediaPacket packet;
     for (;;) {
         const ReadStatus status = source_.Read(streamIndex_, &packet, until);

@@ -27,11 +27,12 @@ public:
     // After a seek of the demuxer. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
 
-    // Nothing: the source has no packet just now, or none for the time up to `until`.
-    ReadStatus Next(DecodedPicture* next, int64_t until = kNoTime);
+    // Nothing: the source has no packet just now, or none for the time up to `until`. With `waits` false also when a
+    // feed has sent none for a moment.
+    ReadStatus Next(DecodedPicture* next, int64_t until = kNoTime, bool waits = true);
 
 private:
-    ReadStatus Feed(int64_t until);
+    ReadStatus Feed(int64_t until, bool waits);
     void ForgetPictures();
     void Send(const MediaPacket& packet);
     void SendOrGrow(MediaPacket packet);

@@ -457,7 +457,7 @@ TEST(Stream, ShowsEachPictureOfASlowFeed) {
     } cases[] = {{{.name = "webcam.ts", .frames = 12, .rate = 1, .video = h264}, 3.5},
                  {{.name = "reordered.ts", .frames = 12, .rate = 1, .video = reordered}, 3.5},
                  {{.name = "hevc.mkv", .frames = 12, .rate = 1, .video = hevc}, 1.5},
-                 {{.name = "mute.mkv", .frames = 12, .rate = 1, .video = h264, .soundSeconds = 0}, 1.5},
+                 {{.name = "mute.mkv", .frames = 24, .rate = 2, .video = h264, .soundSeconds = 0}, 1.5},
                  {{.name = "screen.ts", .frames = 300, .video = h264 + stands}, 3.5},
                  {{.name = "screen.mkv", .frames = 300, .video = hevc + " " + stands}, 1.5}};
     std::vector<std::future<std::vector<Taken>>> played;
@@ -482,16 +482,22 @@ TEST(Stream, ShowsEachPictureOfASlowFeed) {
     }
 }
 
-// The threads of a decoder hold a picture each until more packets come.
+// The threads of a decoder hold a picture each until more packets come, and the last one stands until the next.
 TEST(Stream, ShowsWhatHasComeWhenItsSenderHangs) {
+    const struct {
+        const char* name;
+        double sound;
+        size_t most;    // a transport stream gives out its last two when others follow
+    } cases[] = {{"hangs.mkv", -1, 49}, {"hangs.ts", -1, 46}, {"mute.mkv", 0, 50}};
     for (const char* codec : {"libx264 -tune zerolatency", "libx265 -x265-params bframes=0:log-level=error"})
-        for (const char* name : {"hangs.mkv", "hangs.ts"}) {
+        for (const auto& [name, sound, most] : cases) {
             SCOPED_TRACE(std::string(name) + " " + codec);
             const std::string video = "-preset ultrafast -pix_fmt yuv420p -g 25 -c:v " + std::string(codec);
-            Server server(ReadWholeFile(MakeClip({.name = name, .frames = 50, .video = video})), false);
+            const Clip clip{.name = name, .frames = 50, .video = video, .soundSeconds = sound};
+            Server server(ReadWholeFile(MakeClip(clip)), false);
             Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=3600000");
             player.Start();
-            player.receiver->WaitFor(name == std::string("hangs.ts") ? 46 : 49);
+            EXPECT_EQ(player.receiver->WaitFor(most).number, most - 1);
         }
 }
 
