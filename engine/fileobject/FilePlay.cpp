@@ -202,8 +202,7 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
 
 // Its handler may stop or close the object once more.
 void CCoZFile::TellStop(double seconds, bool hasPlayed) {
-    const std::string param = FormatFixed(seconds, 3);
-    if (hasPlayed || !HeardEvent::IsHere(Identity(), "stop", param)) FireFileEvent("stop", param);
+    if (hasPlayed || !HeardEvent::IsHere(Identity(), "stop", seconds)) FireFileEvent("stop", FormatFixed(seconds, 3));
 }
 
 void CCoZFile::StopInTurn() {

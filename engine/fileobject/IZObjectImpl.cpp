@@ -184,7 +184,10 @@ HRESULT IZObjectImpl::ObjectCommandExecute(const char16_t* command, const char16
     if (!command || !*command) return E_INVALIDARG;
     return ComCall([&] {
         const std::string name = ToUtf8(command), value = ToUtf8(param);
-        FireEvent("command-execute", name, value, Identity(), ReadOption(Tree(), output_options::kEventSync, "object"));
+        // Its handler may execute it once more.
+        if (!HeardEvent::IsHere(Identity(), name, value))
+            FireEvent("command-execute", name, value, Identity(),
+                      ReadOption(Tree(), output_options::kEventSync, "object"));
         return ExecuteObjectCommand(Identity(), name, value, paramObject);
     });
 }

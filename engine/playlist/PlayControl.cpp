@@ -264,8 +264,8 @@ void PlayControl::Stop(double seconds, bool inTurn) {
 
 // Its handler may stop the list once more.
 void PlayControl::TellStop(double seconds, bool hasPlayed) {
-    const std::string param = FormatFixed(seconds, 3);
-    if (hasPlayed || !HeardEvent::IsHere(list_.owner.Identity(), "stop", param)) list_.FireEvent("stop", param);
+    if (hasPlayed || !HeardEvent::IsHere(list_.owner.Identity(), "stop", seconds))
+        list_.FireEvent("stop", FormatFixed(seconds, 3));
 }
 
 void PlayControl::StopOnAir() {

@@ -222,6 +222,30 @@ TEST(PlaylistSteps, AHandlerOfAStopIsntToldThatItStopsOnceMore) {
         }
 }
 
+// The command is announced under the name of the event.
+TEST(PlaylistSteps, AHandlerOfAStopMayExecuteThatCommand) {
+    for (const char* sync : {"true", "false"})
+        for (const bool isItem : {false, true}) {
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add("red");
+            ASSERT_EQ(list.object->ObjectStart(), S_OK);
+            const ComPtr<IZObject> object = isItem ? ResolveInnerObject(item.Get()).As<IZObject>() : list.object;
+            Record record;
+            const auto listener = ComPtr<Listener>::Attach(new Listener(record));
+            listener->onEvent = [&, isFirst = true](const std::string& event) mutable {
+                if (!event.starts_with("stop")) return;
+                object->ObjectCommandExecute(u"stop", u"", nullptr, nullptr);
+                if (std::exchange(isFirst, false)) object->ObjectCommandExecute(u"mark", u"", nullptr, nullptr);
+            };
+            object.As<IZProps>()->PropsSet(u"object::on_event.sync", BStr(sync));
+            object->ObjectCallbackSet(listener.Get(), 0);
+            ASSERT_EQ(object.As<IZFile>()->FilePlayStop(0), S_OK);
+            record.WaitForEvent("mark");
+            EXPECT_LE(record.Events().size(), 3u);
+            object->ObjectCallbackSet(nullptr, 0);
+        }
+}
+
 // It comes when that item is opened ahead of its turn, for which these calls wait.
 TEST(PlaylistSteps, AHandlerOfTheNextItemsStartMayMoveTheList) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
