@@ -334,8 +334,7 @@ HRESULT CCoZFile::OpenPresent() {
 // still preparing. That one must stay.
 HRESULT CCoZFile::CloseAfterFailedStart() {
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
-    TellStop(0, false);
-    PluginsRemove(nullptr);
+    SayGoodbye(false);
     Turn turn(*this, "ObjectClose");
     if (!turn || GetState() > eZS_Closed) return S_FALSE;
     Draining waits(*this, Draining::All);
@@ -368,8 +367,7 @@ HRESULT CCoZFile::ObjectClose() {
         Events().StopEventThread();
         AwaitClients(Identity());
         StopInTurn();
-        TellStop(0, hasPlayed);
-        PluginsRemove(nullptr);
+        SayGoodbye(hasPlayed);
 
         Turn turn(*this, "ObjectClose");
         if (!turn) {

@@ -235,6 +235,7 @@ private:
     void TellStart();
     bool HaltPlaying();    // whether it has played
     void TellStop(double seconds, bool hasPlayed);
+    void SayGoodbye(bool hasPlayed);
     void StopInTurn();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <future>
 #include <limits>
 
 #include "audio/ZExtAudioImpl.h"
@@ -14,6 +15,7 @@
 #include "fileobject/WatchDog.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/CallAside.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
@@ -25,6 +27,7 @@
 #include "output/OutputOptions.h"
 #include "packer/ReaderHost.h"
 #include "packer/TargetOptions.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/OptionAccess.h"
 
 namespace nolvaret {
@@ -203,6 +206,31 @@ HRESULT CCoZFile::FilePlayStop(double seconds) {
 // Its handler may stop or close the object once more.
 void CCoZFile::TellStop(double seconds, bool hasPlayed) {
     if (hasPlayed || !HeardEvent::IsHere(Identity(), "stop", seconds)) FireFileEvent("stop", FormatFixed(seconds, 3));
+}
+
+// Tells "stop" at a close, and then the plug-ins that they leave. A list closes its items in a step, for which others
+// wait: there a thread of the pool tells it, and the close goes on without a handler that hangs.
+void CCoZFile::SayGoodbye(bool hasPlayed) {
+    const bool isHeard = Plugins().Count() > 0 || Events().HasListeners();
+    const bool isToldHere = !hasPlayed && HeardEvent::IsHere(Identity(), "stop", 0.0);
+    if (!StepScope::IsHere() || !isHeard || isToldHere) {
+        TellStop(0, hasPlayed);
+        PluginsRemove(nullptr);
+        return;
+    }
+    const auto end = std::make_shared<std::promise<void>>();
+    const auto tell = [this, self = ComPtr<IUnknown>(Identity()), end] {
+        FireFileEvent("stop", FormatFixed(0, 3));
+        end->set_value();
+    };
+    if (CallAside(tell, kLongestHandler)) {
+        PluginsRemove(nullptr);
+        return;
+    }
+    QueueWork([told = end->get_future().share(), plugins = Plugins().TakeAll()] {
+        told.wait();
+        plugins->Remove(nullptr);
+    });
 }
 
 void CCoZFile::StopInTurn() {

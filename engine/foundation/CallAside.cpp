@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "platform/system/Lock.h"
 #include "platform/system/WorkPool.h"
@@ -12,19 +14,24 @@
 namespace nolvaret {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+constexpr std::chrono::seconds kLongestInStep{1};
+
 class Outcome {
 public:
     enum class State { Working, NeedsCaller, Over };
 
-    State Wait(std::chrono::milliseconds longest) {
-        const auto until = std::chrono::steady_clock::now() + longest;
+    // Until the state is another one.
+    State Wait(State state, Clock::time_point until) {
         Hold hold(lock_);
-        while (state_ == State::Working)
+        while (state_ == state)
             if (changed_.wait_until(hold, until) == std::cv_status::timeout) break;
         return state_;
     }
     void Set(State next) {
         Hold hold(lock_);
+        if (state_ == State::Over) return;
         state_ = next;
         changed_.notify_all();
     }
@@ -36,6 +43,14 @@ private:
 };
 
 thread_local std::shared_ptr<const LockWatch> here;    // of what the calling thread does
+
+// Of the calling thread.
+struct Step {
+    int depth = 0;
+    Clock::duration left{};                          // that it may still wait
+    std::vector<std::shared_ptr<Outcome>> rest{};    // has needed a lock of it
+};
+thread_local Step step;
 
 }    // namespace
 
@@ -61,7 +76,27 @@ bool CallAside(std::function<void()> work, std::chrono::milliseconds longest) {
         }
         outcome->Set(Outcome::State::Over);
     });
-    return outcome->Wait(longest) == Outcome::State::Over;
+    const auto begin = Clock::now();
+    const Clock::duration most = step.depth > 0 ? std::min<Clock::duration>(longest, step.left) : longest;
+    const Outcome::State state = outcome->Wait(Outcome::State::Working, begin + most);
+    if (step.depth > 0) {
+        step.left -= Clock::now() - begin;
+        if (state == Outcome::State::NeedsCaller) step.rest.push_back(outcome);
+    }
+    return state == Outcome::State::Over;
+}
+
+StepScope::StepScope() {
+    if (step.depth++ == 0) step = {.depth = 1, .left = kLongestInStep};
+}
+
+StepScope::~StepScope() { --step.depth; }
+
+bool StepScope::IsHere() { return step.depth > 0; }
+
+void StepScope::AwaitRest() {
+    const auto until = Clock::now() + step.left;
+    for (const auto& outcome : std::exchange(step.rest, {})) outcome->Wait(Outcome::State::NeedsCaller, until);
 }
 
 void NeedsLockOf(pid_t holder) {

@@ -12,6 +12,20 @@ namespace nolvaret {
 // no longer once the work needs a lock that this thread holds. False: it goes on alone.
 bool CallAside(std::function<void()> work, std::chrono::milliseconds longest);
 
+// In its scope the calling thread does a step for which other threads wait. All that it calls aside has a second
+// together.
+class StepScope {
+public:
+    StepScope();
+    ~StepScope();
+    StepScope(const StepScope&) = delete;
+    StepScope& operator=(const StepScope&) = delete;
+
+    static bool IsHere();
+    // Behind a step, with its locks free: waits for what has needed one of them, for the rest of that second.
+    static void AwaitRest();
+};
+
 // Made by a thread that is about to wait for what another one does. `waitsInVain` is called, on that one, when it needs
 // a lock that the first thread holds.
 class LockWatch {

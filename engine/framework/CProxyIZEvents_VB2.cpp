@@ -52,6 +52,9 @@ std::vector<Connection> CProxyIZEvents_VB2::ConnectionsOf(const GUID& point) con
     return audience_->ConnectionsOf(point);
 }
 bool CProxyIZEvents_VB2::HasSinks() const { return audience_->HasSinks(); }
+bool CProxyIZEvents_VB2::HasListeners() const {
+    return audience_->HasSinks(EventItem::Event) || audience_->HasCallbacks(EventItem::Event);
+}
 
 void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
     audience_ = other.audience_;
@@ -61,7 +64,7 @@ void CProxyIZEvents_VB2::ShareListenersOf(const CProxyIZEvents_VB2& other) {
 
 void CProxyIZEvents_VB2::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
                                    IUnknown* object, bool sync, bool wait) {
-    if (!audience_->HasSinks(EventItem::Event) && !audience_->HasCallbacks(EventItem::Event)) return;
+    if (!HasListeners()) return;
     EventQueue::Record record{{EventItem::Event, Text(channel), object, Text(event), Text(param)}};
     if (!event.empty() && !record.item.event) return;    // no memory for it, and a client would read its name
     if (object && IsSameObject(object, owner_)) record.owner = QueryFor<IZLink_I>(owner_);

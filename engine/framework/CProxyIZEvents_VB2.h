@@ -31,6 +31,7 @@ public:
     HRESULT Unadvise(uint32_t cookie);
     std::vector<Connection> ConnectionsOf(const GUID& point) const;
     bool HasSinks() const;
+    bool HasListeners() const;    // of events
     // From now on both objects have one set of listeners, and a cookie holds for either. Only before another thread
     // knows this object.
     void ShareListenersOf(const CProxyIZEvents_VB2& other);

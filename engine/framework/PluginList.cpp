@@ -287,6 +287,17 @@ HRESULT PluginList::Remove(IUnknown* object) {
     return hr;
 }
 
+std::shared_ptr<PluginList> PluginList::TakeAll() {
+    auto taken = std::make_shared<PluginList>();
+    Change([&](Plugins& plugins) {
+        return taken->Change([&](Plugins& none) {
+            none.swap(plugins);
+            return S_OK;
+        });
+    });
+    return taken;
+}
+
 HRESULT PluginList::CallInTurn(IUnknown* object, std::function<void()> work) {
     auto plugins = Get();
     auto found = FindPlugin(*plugins, object);

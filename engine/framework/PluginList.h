@@ -32,6 +32,8 @@ public:
     // not when a plug-in calls this, nor for one that lasts 1000 ms: then the last such call tells it when it returns.
     // What it does then has as much time.
     HRESULT Remove(IUnknown* plugin);
+    // Takes them all out, and tells them nothing: they are in the new list.
+    std::shared_ptr<PluginList> TakeAll();
     // Moves it by that many places, up to either end.
     HRESULT Reorder(IUnknown* plugin, int32_t change);
 

@@ -16,8 +16,6 @@ namespace {
 
 constexpr std::chrono::seconds kLongestStep{1};    // for a close
 
-thread_local int stepsHere = 0;
-
 // In destructors, so what one of them throws ends here, and the others still run.
 void RunAll(std::vector<std::function<void()>>& works) {
     for (auto& work : works)
@@ -83,7 +81,7 @@ bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid()
 
 bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 
-bool ListLocks::IsInAnyStep() { return stepsHere > 0; }
+bool ListLocks::IsInAnyStep() { return StepScope::IsHere(); }
 
 void ListLocks::WhenFree(std::function<void()> work) {
     if (IsInStep())
@@ -134,7 +132,8 @@ bool ListHold::Take(const char* label, bool wait) {
     return held_;
 }
 
-ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes) : locks_(locks), isOutermost_(!locks.IsInStep()) {
+ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes)
+    : locks_(locks), isOutermost_(!locks.IsInStep()), closes_(closes) {
     auto take = [&] { return held_ = locks.api_.LockWrite(false, label); };
     if (!take()) {
         const ListLocks::Waiter waiter(locks);
@@ -147,8 +146,8 @@ ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes) : locks_(lock
         else
             held_ = locks.api_.LockWrite(true, label);
     }
-    stepsHere += held_;
     if (!held_) return;
+    step_.emplace();
     kept_.emplace();
     if (isOutermost_) locks.CloseIfLeft();
 }
@@ -161,8 +160,10 @@ ApiHold::~ApiHold() {
         locks_.holdsFrames_ = false;
     }
     locks_.api_.UnlockWrite();
-    --stepsHere;
+    step_.reset();
     kept_.reset();
+    // The client may let go what its handlers need.
+    if (closes_ && !StepScope::IsHere()) StepScope::AwaitRest();
     RunAll(afterwards);
 }
 

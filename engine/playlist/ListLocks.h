@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "foundation/CallAside.h"
 #include "foundation/LockGivenUp.h"
 #include "foundation/RWSynchro.h"
 #include "framework/StoredOptions.h"
@@ -111,8 +112,9 @@ public:
 
 private:
     ListLocks& locks_;
-    const bool isOutermost_;
+    const bool isOutermost_, closes_;
     bool held_ = false;
+    std::optional<StepScope> step_;
     std::optional<KeptOptions> kept_;
 };
 

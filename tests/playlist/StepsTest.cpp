@@ -312,6 +312,48 @@ TEST(PlaylistSteps, AHandlerThatHangsInAStepKeepsNoClose) {
     }
 }
 
+// The list that closes it waits a second at most. A handler that needs the list gets it behind that step, and has
+// returned when the close does.
+TEST(PlaylistSteps, AHandlerOfAnItemsStopMayHangOrCallTheListThatCloses) {
+    struct Told final : Plugin {
+        Told() : Plugin(Events) {}
+        HRESULT OnEvent(std::string_view, std::string_view event, std::string_view, IUnknown*) override {
+            if (event == "stop" && act) act();
+            record.Add({std::string(event)});
+            return S_OK;
+        }
+        HRESULT OnMediaEnd(int64_t, IUnknown*, uint32_t) override {
+            record.Add({"goodbye"});
+            return S_OK;
+        }
+        std::function<void()> act;
+        Record record;
+    };
+    for (const bool hangs : {true, false}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 249));
+        list.Add(LongFilm(), Pictures(0, 9));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        Gate gate;
+        const auto first = MakeObject<Told>(), second = MakeObject<Told>();
+        first->act = [&] { hangs ? gate.Pass() : void(list.object->ObjectClose()); };
+        for (const auto& plugin : {first, second}) film.As<IZPlugins>()->PluginsAdd(plugin.Get());
+        std::future<HRESULT> closed = std::async(std::launch::async, [&] { return list.object->ObjectClose(); });
+        EXPECT_EQ(closed.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_THAT(first->record.Events(), testing::Contains("stop").Times(hangs ? 0 : 1));
+        gate.Open();
+        EXPECT_EQ(closed.get(), S_OK);
+        for (const auto& plugin : {first, second}) {
+            plugin->record.WaitForEvent("_on_host_changed_", 2);
+            EXPECT_THAT(plugin->record.Events(),
+                        testing::ElementsAre("_on_host_changed_", "stop", "goodbye", "_on_host_changed_"));
+        }
+        list.Add(LongFilm(), Pictures(20, 24));
+        EXPECT_THAT(list.Play(), testing::EndsWith("20-24"));
+    }
+}
+
 // Or the lists around it, which ask it for its length, and their clients wait for each other.
 TEST(PlaylistSteps, AStartingListCanBeAsked) {
     struct Asker final : Plugin {
