@@ -49,6 +49,7 @@ public:
         ClientsTurn(const ClientsTurn&) = delete;
         ClientsTurn& operator=(const ClientsTurn&) = delete;
 
+        static bool IsHere() { return innermost != nullptr; }    // the calling thread
         // For any thread: whether that one has been in its present turn for more than a second.
         static bool LastsLong(pid_t thread);
 

@@ -47,7 +47,9 @@ HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
     while (!entry->answer) {
         shared->answered.wait_for(hold, std::chrono::milliseconds(1));
         if (entry->answer) break;
-        if (IsDeliveryAwaited() || list_.owner.Output().IsStopping()) return entry->isConfirmed ? S_OK : E_ABORT;
+        const bool isKept = !IsOwnThread() && list_.locks.IsKeptByClient();
+        if (IsDeliveryAwaited() || isKept || list_.owner.Output().IsStopping())
+            return entry->isConfirmed ? S_OK : E_ABORT;
     }
     return *entry->answer;
 }

@@ -14,7 +14,11 @@
 namespace nolvaret {
 namespace {
 
-constexpr std::chrono::seconds kLongestStep{1};    // for a close
+// Of a client's handler, before the others go on without it.
+constexpr std::chrono::seconds kLongestForClose{1}, kLongestForCall{5};
+
+// Steps of our own have to come in any case.
+bool IsClientsCall() { return !IsOwnThread() || DeliveryLock::ClientsTurn::IsHere(); }
 
 // In destructors, so what one of them throws ends here, and the others still run.
 void RunAll(std::vector<std::function<void()>>& works) {
@@ -81,6 +85,8 @@ bool ListLocks::WritesHere() const { return list_.GetOwnerThreadId() == gettid()
 
 bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 
+bool ListLocks::IsKeptByClient() const { return Waiter::IsKeptByClient(*this); }
+
 bool ListLocks::IsInAnyStep() { return StepScope::IsHere(); }
 
 void ListLocks::WhenFree(std::function<void()> work) {
@@ -138,10 +144,12 @@ ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes)
     if (!take()) {
         const ListLocks::Waiter waiter(locks);
         if (waiter.WouldDeadlock()) return;
-        const auto isKept = [&, latest = std::chrono::steady_clock::now() + kLongestStep] {
-            return closes && std::chrono::steady_clock::now() > latest && ListLocks::Waiter::IsKeptByClient(locks);
+        const bool givesUp = closes || IsClientsCall();
+        const auto longest = closes ? kLongestForClose : kLongestForCall;
+        const auto isKept = [&, latest = std::chrono::steady_clock::now() + longest] {
+            return givesUp && std::chrono::steady_clock::now() > latest && ListLocks::Waiter::IsKeptByClient(locks);
         };
-        if (closes || IsDeliveringThread())
+        if (givesUp || IsDeliveringThread())
             TryUntil(take, [&] { return IsDeliveryClosedOn() || isKept(); });
         else
             held_ = locks.api_.LockWrite(true, label);

@@ -45,7 +45,8 @@ public:
     // events, and finds the pause or the stop that its item asks for.
     void HoldFrames() { holdsFrames_ = true; }
     bool HoldsFrames() const { return holdsFrames_; }
-    bool IsInStep() const;    // the calling thread has the API lock
+    bool IsInStep() const;          // the calling thread has the API lock
+    bool IsKeptByClient() const;    // a handler doesn't return from the step under way
     // It has that of any list, such as the one around this. Then it waits for no other thread: that may need the lock.
     static bool IsInAnyStep();
 
@@ -102,7 +103,8 @@ private:
 // list lock held, unless inside a step.
 class SCOPED_CAPABILITY ApiHold {
 public:
-    // `closes`: it gives up when a client's handler has kept the step under way for more than a second.
+    // A client's call gives up when a handler has kept the step under way for five seconds, and one that `closes` after
+    // a second.
     ApiHold(ListLocks& locks, const char* label, bool closes = false) ACQUIRE(locks.api_) EXCLUDES(locks.list_);
     ~ApiHold() RELEASE();
     ApiHold(const ApiHold&) = delete;

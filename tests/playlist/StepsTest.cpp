@@ -312,6 +312,28 @@ TEST(PlaylistSteps, AHandlerThatHangsInAStepKeepsNoClose) {
     }
 }
 
+TEST(PlaylistSteps, AHandlerThatHangsInAStepKeepsNoOtherClient) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    Gate gate;
+    list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+        if (event == "switch to" && !std::exchange(isDone, true)) gate.Pass();
+    };
+    const std::future<HRESULT> started = std::async(std::launch::async, [&] { return list.Start(); });
+    gate.WaitInside();
+    const auto add = [&] { return list.playlist->PlaylistAdd(nullptr, BStr(LongFilm()), u"out=0.2"); };
+    std::future<HRESULT> added = std::async(std::launch::async, add);
+    std::future<HRESULT> runs = std::async(std::launch::async, [&] { return list.Start(); });
+    for (std::future<HRESULT>* call : {&added, &runs})
+        EXPECT_EQ(call->wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    gate.Open();
+    EXPECT_EQ(added.get(), Z_E_LOCK_GIVEN_UP);
+    EXPECT_EQ(runs.get(), S_OK);    // and comes behind that step
+    started.wait();
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs(), "0-4");
+}
+
 // The list that closes it waits a second at most. A handler that needs the list gets it behind that step, and has
 // returned when the close does.
 TEST(PlaylistSteps, AHandlerOfAnItemsStopMayHangOrCallTheListThatCloses) {
