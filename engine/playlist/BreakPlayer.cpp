@@ -192,18 +192,23 @@ HRESULT BreakPlayer::PlayByClock(const Item& item) {
         return S_OK;
     }
     owner->Breaks().Pass(*entry, IsForward());
-    const uint64_t moves = moves_;
+    const auto hasMoved = WatchMoves();
     Announce(owner, *entry, Occasion::Frame);
-    if (moves == moves_ && owner == list_.items.Current()) Execute(owner, *entry, Occasion::Frame);    // else a handler
+    if (!hasMoved()) Execute(owner, *entry, Occasion::Frame);
     return S_OK;
+}
+
+std::function<bool()> BreakPlayer::WatchMoves() const {
+    auto isClosed = [this] { return list_.owner.ListState() <= eZS_Closed; };
+    return [this, isClosed, moves = moves_, current = list_.items.Current(), wasClosed = isClosed()] {
+        return moves != moves_ || current != list_.items.Current() || (isClosed() && !wasClosed);
+    };
 }
 
 // Executes the commands that are due, up to the first break that can be started.
 BreakPlayer::Arrival BreakPlayer::RunDue(const Item& owner, Occasion occasion) {
     BreakList& breaks = owner->Breaks();
-    const auto hasMoved = [this, moves = moves_, current = list_.items.Current()] {
-        return moves != moves_ || current != list_.items.Current() || list_.owner.ListState() <= eZS_Closed;
-    };
+    const auto hasMoved = WatchMoves();
     const bool isStart = occasion == Occasion::ListStart || occasion == Occasion::ItemStart;
     const bool isInterrupted = isStart && owner->IsInterrupted();    // that comes first
     // What a stop leaves of a chain waits for the next start, unless the item is over.
@@ -288,7 +293,10 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
         left->Record()->cue.MarkMoved();
     MoveTo(item, point);
     if (!point.item) return RunDue(item, Occasion::ItemStart);
-    return {.first = Start(item, point.item, ToSeconds(point.inBreak))};
+    const auto hasMoved = WatchMoves();
+    Arrival arrival{.first = Start(item, point.item, ToSeconds(point.inBreak))};
+    if (hasMoved()) return {.hasMoved = true};
+    return arrival;
 }
 
 void BreakPlayer::Resume() {

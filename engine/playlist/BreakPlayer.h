@@ -64,6 +64,8 @@ public:
     // Z_E_INDEX: that isn't.
     HRESULT PlayByClock(const ItemList::Item& item);
     uint64_t Moves() const { return moves_; }    // changes whenever the list is moved
+    // For a step that goes on behind what it tells clients: true once a handler has moved the list or closed it.
+    std::function<bool()> WatchMoves() const;
 
     // ---- Any thread ----
 

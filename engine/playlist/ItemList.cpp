@@ -141,6 +141,17 @@ ItemList::Item ItemList::FindPlayable(int32_t index, bool wrap) const {
     return nullptr;
 }
 
+std::vector<ItemList::Item> ItemList::EntriesUpTo(int32_t index) const {
+    std::vector<Item> entries;
+    for (; const Item entry = At(index); index += forward_ ? -1 : 1) entries.push_back(entry);
+    return entries;
+}
+
+ItemList::Item ItemList::FindPlayableBehind(const std::vector<Item>& entries, bool wrap) const {
+    const auto left = std::ranges::find_if(entries, [this](const Item& entry) { return IndexOf(entry) >= 0; });
+    return left != entries.end() ? FindNextPlayable(*left, wrap) : FindPlayable(forward_ ? 0 : Count() - 1, wrap);
+}
+
 ItemList::Item ItemList::LastOfPass() const { return At(forward_ ? Count() - 1 : FirstOfPass()); }
 
 // The entry in which the list's in point lies.

@@ -53,6 +53,10 @@ public:
     // What plays when the list is sent there: the entry itself, unless it is to be skipped.
     Item FindPlayableFrom(const Item& start, bool wrap) const;
     Item LastOfPass() const;
+    // For a place in the list while handlers change that: this entry and those before it as the list plays, the nearest
+    // first. Then what plays behind those of them that are left.
+    std::vector<Item> EntriesUpTo(int32_t index) const;
+    Item FindPlayableBehind(const std::vector<Item>& entries, bool wrap) const;
     void SetForward(bool forward);    // prepared items are cued again, at their other end
 
     // What a removal of several entries, one after the other, leaves to do.

@@ -251,9 +251,26 @@ void ListEditor::RemoveRange(const Range& range, std::string_view eventParam, bo
         for (int32_t i = range.first; i <= range.last; ++i) Remove(range.first, &removed);
         list_.items.ListChanged(nullptr, true);
     }
-    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed.items[0]->Identity());
+    TellRemoved(&removed, eventParam);
     PlayWithout(&removed, current);
     CloseRemoved(removed);
+}
+
+// A handler may remove what was to play next, too, or send the list elsewhere.
+void ListEditor::TellRemoved(Removed* removed, std::string_view eventParam) {
+    Item& next = removed->slots.newCurrent;
+    const int32_t before = list_.items.IndexOf(next) + (list_.owner.PlaybackRate() < 0 ? 1 : -1);
+    const std::vector<Item> entries = next ? list_.items.EntriesUpTo(before) : std::vector<Item>();
+    const auto hasMoved = list_.breaks.WatchMoves();
+    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed->items[0]->Identity());
+    if (!next) return;
+    if (hasMoved()) {
+        next = nullptr;
+    } else if (list_.items.IndexOf(next) < 0) {
+        next = list_.items.FindPlayableBehind(entries, list_.IsLoop());
+        removed->stops = !next;
+        if (!next) list_.items.SetCurrent(nullptr);
+    }
 }
 
 void ListEditor::Remove(int32_t index, Removed* removed) {
@@ -274,7 +291,8 @@ void ListEditor::Remove(int32_t index, Removed* removed) {
 void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const Item next = removed->slots.newCurrent;
     if (next) list_.play.ForgetPendingNext();    // it has come already
-    if (next && !removed->stops && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1, .inTurn = true}))) {
+    const bool moves = next && !removed->stops && !list_.next.IsLeaving(wasCurrent);
+    if (moves && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1, .inTurn = true}))) {
         list_.items.SetCurrent(nullptr);
         removed->stops = true;
     }

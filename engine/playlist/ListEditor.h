@@ -50,6 +50,7 @@ private:
     void OpenBehind(const std::function<Range()>& findRemoved);
     void RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced = false);
     void Remove(int32_t index, Removed* removed);
+    void TellRemoved(Removed* removed, std::string_view eventParam);
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);
     void UpdateCountStatistic();

@@ -21,30 +21,10 @@ constexpr int kMostVainMoves = 2;
 namespace {
 
 // It has played, also if a command holds its last picture, and so a dynamic list won't play it again.
-bool IsLeaving(PlaylistParts& list, const Item& item) {
+bool PlaysNoMore(PlaylistParts& list, const Item& item) {
     const Item current = list.items.Current();
     return item && (item == current || item == WithoutCommand(current)) &&
            ReadOption(list.owner.Tree(), list_options::kDynamic);
-}
-
-// A command, and what lies between it and the current item, the nearest entry first.
-std::vector<Item> FindUpTo(PlaylistParts& list, const Item& command) {
-    std::vector<Item> entries;
-    const int32_t step = list.owner.PlaybackRate() < 0 ? -1 : 1;
-    const Item current = list.items.Current();
-    for (int32_t index = list.items.IndexOf(command); const Item entry = list.items.At(index); index -= step) {
-        if (entries.push_back(entry); entry == current) break;
-    }
-    return entries;
-}
-
-// What follows the place where these were, of which some have been taken out.
-Item FindBehindRemoved(PlaylistParts& list, const std::vector<Item>& entries) {
-    const auto left = std::ranges::find_if(entries, [&](const Item& item) { return list.items.IndexOf(item) >= 0; });
-    const Item first = list.items.At(list.owner.PlaybackRate() < 0 ? list.items.Count() - 1 : 0);
-    const Item after = left != entries.end() ? list.items.FindNextPlayable(*left, list.IsLoop())
-                                             : list.items.FindPlayableFrom(first, list.IsLoop());
-    return IsLeaving(list, after) ? nullptr : after;
 }
 
 }    // namespace
@@ -89,6 +69,8 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (played.IsOver()) return E_ABORT;
     list_.conductor.Confirm();
+    // A handler has removed the item, and the list pauses there for the command behind it.
+    if (!wasTold && !list_.HasLeft(source) && list_.play.StandsAtEnd()) return S_FALSE;
     const HRESULT hr = PlaylistNext(source, endList);
     if (hr != PLAYLIST_E_END) return hr;
     list_.play.ListEnded();
@@ -202,7 +184,7 @@ bool NextItem::IsLast(const Item& item) const {
     // Backwards the first pass is the last one of a list that ends at a time.
     const bool isTimed = list_.items.OutPoint() > 0;
     if (isTimed && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
-    return !list_.IsLoop() || IsLeaving(list_, list_.items.FindNextPlayable(item, true)) ||
+    return !list_.IsLoop() || PlaysNoMore(list_, list_.items.FindNextPlayable(item, true)) ||
            (list_.items.Count() == 1 && item->IsEmptyPlaylistItem());
 }
 
@@ -229,6 +211,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
         list_.play.MarkEnded();
         list_.owner.SetListState(eZS_Stopped);
         list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
+        if (list_.IsPlaying()) return S_OK;    // a handler has started the list again
     }
     if (rules.isDynamic) {
         if (const Item next = list_.items.Next(); next == current || next == last) list_.items.SetNext(nullptr);
@@ -444,10 +427,12 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (const NestedList nested(started.Get()); nested && nested->IsPlaying() && where.inTurn)
         nested->next.PassOverEarly();
 
+    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(started.Get()));
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
-    if (arrival.hasMoved) {
+    const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
+    if (arrival.hasMoved || isRemoved) {
         list_.starter.DeactivateLater(started.Get());
-        return S_FALSE;
+        return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
     const Item prepared = list_.items.Next();
@@ -459,6 +444,12 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     else
         for (const Item& item : {previous, prepared}) list_.starter.DeactivateLater(item);
     return S_OK;
+}
+
+// A handler has removed the last of these entries as its turn came: what follows has that now.
+HRESULT NextItem::GoBehindRemoved(const std::vector<Item>& entries, Where where) {
+    const Item after = list_.items.FindPlayableBehind(entries, list_.IsLoop());
+    return after ? NextItemCore(after, {.inTurn = where.inTurn, .starts = where.starts}) : PLAYLIST_E_NO_NEXT;
 }
 
 void NextItem::StandOnClosed(const Item& item) {
@@ -480,10 +471,13 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const bool returns = list_.items.Current() != target;    // from a command that stood for it
     if (!where.seconds && !where.inTurn && !returns) return S_OK;
     const BreakList::PlayPoint point = list_.breaks.FindPlayPoint(target, where.Start());
+    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(target));
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(target, point);
     if (arrival.hasMoved) return S_FALSE;
+    if (!entries.empty() && list_.items.IndexOf(target) < 0) return GoBehindRemoved(entries, where);
 
     const Begin begin{point, arrival.first.Get()};
+    const auto hasMoved = list_.breaks.WatchMoves();
     HRESULT hr = list_.starter.LeaveToOthers(target) ? S_OK : Z_E_BUSY;
     const double place = begin.InMedia(target, where);
     const HRESULT sought =
@@ -495,6 +489,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
         list_.starter.ReportOpenFailure(target, hr);
         return hr;
     }
+    if (hasMoved()) return S_FALSE;    // as it began
     hr = SwitchTo(target, where, begin);
     return FAILED(hr) ? hr : S_OK;
 }
@@ -509,7 +504,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     // Perhaps only its break was on air, and a position in the film was for this turn.
     if (left && left != item && left->Record() != item->Record()) left->Record()->cue.MarkMoved();
     if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass
-    const bool isRemoved = IsLeaving(list_, left);                  // behind this switch
+    const bool isRemoved = PlaysNoMore(list_, left);                // behind this switch
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
@@ -604,18 +599,19 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const bool isDue = !isInTurn || (where.inTurn ? !NestedList::FadesOut(list_) && TakeTurn(command)
                                                   : list_.scheduler.TakeRun(command.Get()));
     const int64_t place = command->ListOffset() + list_.items.LoopTime();
-    const std::vector<Item> entries = FindUpTo(list_, command);    // a handler may take them out
+    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
-    if (result == PLAYLIST_S_STAY && list_.items.IndexOf(held) >= 0) {    // else it was removed
+    // An item that a client takes off air shows no picture any more, and one that has ended its last one.
+    const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
+    if (result == PLAYLIST_S_STAY && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
         command->SetActive(held);
         list_.items.SetCurrent(command);
         list_.play.StandOn(held);
-        if (list_.items.IndexOf(command) < 0) list_.play.LeaveCommand(command);
+        if (!isThere) list_.play.LeaveCommand(command);
         return S_FALSE;
     }
-    const bool isThere = list_.items.IndexOf(command) >= 0;
-    *after = isThere || goesBehindLast_ ? FindBehind(command) : FindBehindRemoved(list_, entries);
+    *after = FindBehind(command, entries);
     if (where.inTurn && IsOutBehind(command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
@@ -624,14 +620,15 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     return S_OK;
 }
 
-// What follows the command that has just run: it may have led over the list's end.
-Item NextItem::FindBehind(const Item& command) {
+// What follows the command that has just run: it may have led over the list's end, and a handler may have taken it out
+// of these entries.
+Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries) {
     const bool isBehindLast = std::exchange(goesBehindLast_, false);
-    const Item from = isBehindLast ? list_.items.LastOfPass() : command;
-    Item after = list_.items.FindNextPlayable(from, list_.IsLoop());
+    Item after = isBehindLast ? list_.items.FindNextPlayable(list_.items.LastOfPass(), list_.IsLoop())
+                              : list_.items.FindPlayableBehind(entries, list_.IsLoop());
     // The next pass may begin with it.
     if (isBehindLast && after == command) after = list_.items.FindNextPlayable(command, list_.IsLoop());
-    return IsLeaving(list_, after) ? nullptr : after;
+    return PlaysNoMore(list_, after) ? nullptr : after;
 }
 
 void NextItem::RemoveRun(const Item& command, bool hasRun) {
@@ -641,10 +638,11 @@ void NextItem::RemoveRun(const Item& command, bool hasRun) {
 }
 
 Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
-    const uint64_t moves = list_.breaks.Moves();
+    const auto hasMoved = list_.breaks.WatchMoves();
+    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
     if (list_.scheduler.TakeRun(command.Get())) ExecuteCommand(command, command->ListOffset() + list_.items.LoopTime());
-    if (list_.items.Current() != command || list_.breaks.Moves() != moves) return list_.items.Current();
-    const Item after = FindBehind(command);
+    if (hasMoved()) return list_.items.Current();
+    const Item after = FindBehind(command, entries);
     const bool hasStopped = !list_.IsPlaying();
     return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped) : after;
 }
@@ -706,13 +704,24 @@ bool NextItem::MovesInVain() {
 }
 
 HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
+    const auto hasMoved = list_.breaks.WatchMoves();
+    const struct Way {
+        Way(Leaving& now, Leaving next) : now(now), outer(std::exchange(now, std::move(next))) {}
+        ~Way() { now = outer; }
+        Leaving& now;
+        const Leaving outer;
+    } way(leaving_, {list_.items.Current(), list_.breaks.Moves()});
     BStr name;
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
-    if (std::exchange(executing_, true)) return S_OK;
+    if (hasMoved() || std::exchange(executing_, true)) return S_OK;
     const HRESULT hr = Run(command, place);
     executing_ = false;
     return hr;
+}
+
+bool NextItem::IsLeaving(const Item& item) const {
+    return item && item == leaving_.item && list_.breaks.Moves() == leaving_.moves;
 }
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {

@@ -80,9 +80,11 @@ public:
     // time.
     ItemList::Item ExecuteFirst(const ItemList::Item& command, bool isInTurn);
     void RemoveRun(const ItemList::Item& command, bool hasRun);    // from a dynamic list, unless its time is to come
-    // Announces and executes a command that is reached on the way to an item. `place`: where it lies in the list, which
-    // stands there until it is moved.
+    // Announces and executes a command that is reached on the way to an item, unless a handler has moved the list by
+    // then. `place`: where it lies in the list, which stands there until it is moved.
     HRESULT ExecuteCommand(const ItemList::Item& command, int64_t place);
+    // A command has its turn behind this item, and the list goes on from there whether the item is removed or not.
+    bool IsLeaving(const ItemList::Item& item) const;
     HRESULT Run(const ItemList::Item& command, std::optional<int64_t> place = {});    // without an event
     bool RunsCommand() const;                                                         // on the calling thread
     std::optional<int64_t> CommandPlace() const;                                      // of that command
@@ -119,12 +121,13 @@ private:
 
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
+    HRESULT GoBehindRemoved(const std::vector<ItemList::Item>& entries, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT TakeTurns(ItemList::Item target, Where where, Turn* turn);
     bool StartTurn(const ItemList::Item& item, Where where, bool isAgain, Turn* turn);
     std::optional<HRESULT> TakeCommand(const ItemList::Item& command, Where where, bool isInTurn,
                                        ItemList::Item* after);
-    ItemList::Item FindBehind(const ItemList::Item& command);
+    ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);
     bool TakeTurn(const ItemList::Item& command);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
@@ -132,8 +135,12 @@ private:
 
     PlaylistParts& list_;
     std::atomic<bool> awaitsBefore_{false};    // an item that lies before the current one: the next pass begins with it
-    bool executing_ = false;                   // a command that is reached meanwhile is passed over
-    int running_ = 0;                          // commands
+    struct Leaving {
+        ItemList::Item item{};
+        uint64_t moves = 0;    // BreakPlayer::Moves
+    } leaving_;
+    bool executing_ = false;    // a command that is reached meanwhile is passed over
+    int running_ = 0;           // commands
     bool goesBehindLast_ = false;
     struct {
         std::optional<int64_t> time{};

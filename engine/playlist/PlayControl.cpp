@@ -185,6 +185,8 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
     const eZState before = list_.owner.ListState();
     // An entry `pause` that the operator steps over: his pause goes on, and no further.
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
+    // By a handler of the command whose turn it is: the list goes on behind that anyhow.
+    if (pauseSeconds < 0 && before == eZS_Running && list_.next.IsLeaving(list_.items.Current())) return;
     const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : Item();
     const Item held = WithoutCommand(list_.items.Current());
     // The operator steps through the item that the list waits for.
@@ -375,7 +377,7 @@ void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
     const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget() &&
                         !list_.breaks.GetsMoreAtEnd(held);
-    if (held != current) list_.next.ReturnFromCommand();    // which has had its turn
+    if (held != current && list_.items.IndexOf(held) >= 0) list_.next.ReturnFromCommand();    // which has had its turn
     if (isOver) return StopAtEnd();
     ended_ = Stretch();
     PlaylistStop();

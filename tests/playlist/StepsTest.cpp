@@ -143,6 +143,82 @@ TEST(PlaylistSteps, BehindACommandThatItsHandlerRemovesTheListGoesOn) {
         }
 }
 
+// As a client does that keeps only what is to come. A pause behind it still shows its last picture.
+TEST(PlaylistSteps, AHandlerMayRemoveWhatHasJustEnded) {
+    const struct {
+        const char* event;
+        const char16_t* command;
+        int32_t more;    // entries that go with it
+        const char* runs;
+        int stands;    // in the pause
+    } cases[] = {{"EOF", u"mark", 0, "0-4 20-24 40-44", -1},
+                 {"EOF", u"pause_last", 0, "0-4 20-24 40-44", 24},
+                 {"playlist-command", u"mark", 0, "0-4 20-24 40-44", -1},
+                 {"playlist-command", u"pause_last", 0, "0-4 20-24 40-44", 24},
+                 {"playlist-command", u"pause_last", 1, "0-4 20-24 40 40-44", 40},
+                 {"switch from", u"stop", 0, "0-4 20-24 40-44", -1}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.event + (" " + ToUtf8(c.command)));
+        OnePass list;
+        for (int first : {0, 20}) list.Add(LongFilm(), Pictures(first, first + 4));
+        ASSERT_EQ(list.playlist->PlaylistCommandAdd(c.command, u"0.1", nullptr, nullptr, nullptr), S_OK);
+        list.Add(LongFilm(), Pictures(40, 44));
+        list.listener->onEvent = [&, ends = 0, isDone = false](const std::string& event) mutable {
+            ends += event == "EOF";
+            if (ends == 2 && event == c.event && !std::exchange(isDone, true))
+                list.playlist->PlaylistRemoveByIndex(1, c.more);
+        };
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(list.Count("playlist-command"), 1);
+        EXPECT_EQ(list.Count(ToUtf8(c.command) + " 0.1"), 1);
+        for (const Record::Entry& frame : list.record.Frames())
+            EXPECT_TRUE((frame.flags & eZFF_Pause) != eZFF_Pause || frame.number == c.stands) << frame.number;
+    }
+}
+
+// It is no longer where the list stood: a command that was announced there isn't executed.
+TEST(PlaylistSteps, AHandlerOfACommandMaySendTheListElsewhere) {
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 4));
+    ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"pause_last", u"0", nullptr, nullptr, nullptr), S_OK);
+    for (int first : {20, 40}) list.Add(LongFilm(), Pictures(first, first + 4));
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "playlist-command") list.playlist->PlaylistPosSet(3, 0, 0);
+    };
+    EXPECT_EQ(list.Play(), "0-4 40-44");
+}
+
+TEST(PlaylistSteps, AHandlerMayRemoveAnItemWhoseTurnComes) {
+    for (const auto& [more, runs] : {std::pair{0, "0-4 40-44 60-64"}, {1, "0-4 60-64"}}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(20, 24));
+        for (int first : {40, 60}) list.Add(LongFilm(), Pictures(first, first + 4));
+        ASSERT_EQ(next.As<IZBreaks>()->BreaksCommandAdd(0, u"mark", nullptr, nullptr, nullptr), S_OK);
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event == "playlist-command") list.playlist->PlaylistRemoveByIndex(1, more);
+        };
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
+TEST(PlaylistSteps, AHandlerOfARemovalMayChangeWhatFollows) {
+    const std::pair<std::function<void(TestList&)>, const char*> cases[] = {
+        {[](TestList& list) { list.playlist->PlaylistRemoveByIndex(0, 0); }, "0-4 40-44 60-64"},
+        {[](TestList& list) { list.playlist->PlaylistPosSet(2, 0, 0); }, "0-4 60-64"},
+    };
+    for (const auto& [change, runs] : cases) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 249));
+        for (int first : {20, 40, 60}) list.Add(LongFilm(), Pictures(first, first + 4));
+        list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+            if (event.starts_with("playlist_remove") && !std::exchange(isDone, true)) change(list);
+        };
+        AtPicture(list, 4, [&] { list.playlist->PlaylistRemoveByIndex(0, 0); });
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 // The list has gone on by then, and closes it behind the handler.
 TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
