@@ -219,6 +219,7 @@ void PlayControl::SetRunState(double pauseSeconds) {
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
+    endNews_ = EndNews::Due;
     list_.titles.FollowPause();    // at once: theirs may be over before the next review
 }
 
@@ -571,6 +572,7 @@ void PlayControl::ListEnded() {
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
+    endNews_ = EndNews::Told;
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
     if (list_.starter.HasPendingFailureEvents())
@@ -683,6 +685,7 @@ void PlayControl::GoBackFromEnd() {
         return;
     }
     end_ = End::None;
+    endNews_ = EndNews::Due;
     list_.owner.SetListState(eZS_Running);
     last->ItemFilePlayStart();
     list_.switcher.Reconnect(last);

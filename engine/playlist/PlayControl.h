@@ -69,7 +69,10 @@ public:
     HRESULT GoToBeginning();    // where nobody has chosen what plays first
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();
-    void MarkBeginning() { end_ = End::Begins; }    // it has got its first item
+    void MarkBeginning() {    // it has got its first item
+        end_ = End::Begins;
+        endNews_ = EndNews::None;
+    }
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
     void RewindOtherWay();
     // The same for a nested list that has ended, while the one around it still waits for what follows: it goes back
@@ -138,6 +141,13 @@ public:
     HRESULT PlaylistStop(const ItemList::Item& removed = {});
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
     void ListEnded();
+    enum class EndNews {
+        None,    // it hasn't played since it has got its first item
+        Due,     // it has
+        Told,    // and has ended since
+    };
+    // For another end than that: "EOL" is told once for each time that the list has played.
+    EndNews TakeEndNews() { return endNews_.exchange(EndNews::Told); }
     // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.
     void PassEndUp();
 
@@ -197,6 +207,7 @@ private:
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
+    std::atomic<EndNews> endNews_{EndNews::None};
     std::atomic<bool> rewoundBackwards_{false};    // its beginning was the one for this direction
     std::atomic<uint64_t> seeksThen_{0};           // of its current item
     Stretch ended_;                                // what the item that the list stands behind had played

@@ -180,7 +180,9 @@ TEST(PlaylistObject, TellsWhatHappensOnce) {
 
     list.Add(LongFilm(), Pictures(0, 99));
     EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
-    EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr), S_OK);
+    for (int i = 0; i < 2; ++i)    // the second one takes the place of what has never played
+        EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr),
+                  S_OK);
     EXPECT_EQ(list.Count("EOL"), 1);
 }
 

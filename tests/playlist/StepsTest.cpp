@@ -638,6 +638,36 @@ TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnWithWhatHasComeBehindTheEnd) {
     EXPECT_EQ(list.Play(), "20-24");
 }
 
+// As an automation does. Each document tells its end once, so none is replaced before it has played.
+TEST(PlaylistSteps, AHandlerOfTheEndMayStartAnotherDocument) {
+    const std::function<void(OnePass&, const std::string&)> ways[] = {
+        [](OnePass& list, const std::string& range) {
+            const std::string document = "<list><file path='" + LongFilm() + "' " + range + "/></list>";
+            EXPECT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr), S_OK);
+        },
+        [](OnePass& list, const std::string& range) {
+            EXPECT_EQ(list.file->FileNameSet(BStr(LongFilm()), BStr(range)), S_OK);
+        },
+        [](OnePass& list, const std::string& range) {
+            EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, -1), S_OK);
+            list.Add(LongFilm(), range);
+        }};
+    for (const auto& replace : ways)
+        for (const char* sync : {"true", "false"}) {
+            OnePass list;
+            list.Set("object::on_event.sync", sync);
+            list.Add(LongFilm(), "in='0' out='0.2'");
+            list.listener->onEvent = [&, ends = 0](const std::string& event) mutable {
+                if (event != "EOL" || ++ends > 2) return;
+                replace(list, ends == 1 ? "in='0.8' out='1'" : "in='1.6' out='1.8'");
+                EXPECT_EQ(list.Start(), S_OK);
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL", 3);
+            EXPECT_EQ(list.Runs(), "0-4 20-24 40-44");
+        }
+}
+
 TEST(PlaylistSteps, StartingACommandItemExecutesIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
