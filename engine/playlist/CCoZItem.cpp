@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "fileobject/CCoZFile.h"
+#include "fileobject/ChangeType.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
 #include "fileobject/OwnFilm.h"
@@ -926,7 +927,10 @@ HRESULT CCoZItem::RestItem() {
 HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
-            if (WouldCloseRing(file.Get(), path, container_.Get().Get())) return E_INVALIDARG;
+            const ComPtr<IZContainer_I> list = container_.Get();
+            if (WouldCloseRing(file.Get(), path, list.Get())) return E_INVALIDARG;
+            if (list && ReadChangeType(params) == ChangeType::Break)
+                if (const HRESULT hr = list->NewsSet_I(Identity(), path, params); hr != S_FALSE) return hr;
             const bool wasInterrupted = IsInterrupted();
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); FAILED(hr))
                 return hr;

@@ -97,6 +97,7 @@ public:
     HRESULT ItemSkipped_I(IUnknown*) override { return S_FALSE; }    // a break always plays
     HRESULT ItemRateChanged_I(IUnknown*, double) override { return PLAYLIST_E_NOT_ALONE; }
     HRESULT ItemPlay_I(IUnknown*, bool) override { return PLAYLIST_E_NOT_ALONE; }
+    HRESULT NewsSet_I(IUnknown*, const char16_t*, const char16_t*) override { return S_FALSE; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;

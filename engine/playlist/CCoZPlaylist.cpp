@@ -263,13 +263,11 @@ void CCoZPlaylist::ObjectCloseBody() {
 // list has ended.
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
-        const XMLParse::XMLNodePtr given = XMLParse::CreateNode("params");
-        XMLParse::ParseAttributes(given, ToUtf8(params));
-        const ChangeType change = ReadChangeType(given);
+        const ChangeType change = ReadChangeType(params);
         const Item first = list_.play.FindOnAir();
         if (first && change == ChangeType::Break) {
-            const bool isOver = !list_.IsPlaying() && GetInternalReceiver() > 0 && HasReceiver();
-            return isOver ? E_ABORT : first->FileNameSet(path, params);
+            const bool fadesOut = !list_.IsPlaying() && HasReceiver() && !NestedList::HasEndedOnAir(list_);
+            return fadesOut && GetInternalReceiver() > 0 ? E_ABORT : first->FileNameSet(path, params);
         }
         if (first && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr, true);
@@ -579,6 +577,19 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         if (endsWait && !byClock) list_.play.MarkBegun(awaited);
         MoveContainer([this, byClock](IZContainer_I& container) { container.ItemPlay_I(Identity(), byClock); });
         return S_OK;
+    });
+}
+
+HRESULT CCoZPlaylist::NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        const Item given = CCoZItem::Of(item);
+        const bool wasOnAir = given == WithoutCommand(list_.items.Current()) || given == list_.play.FindOnAir();
+        if (!wasOnAir || !NestedList::HasEndedOnAir(list_)) return S_FALSE;
+        const Item following = NestedList::FindFilmBehind(list_);
+        if (!following) return E_ABORT;
+        if (following != given) return following->FileNameSet(path, params);
+        given->MarkLeft();    // they are for its next turn
+        return S_FALSE;
     });
 }
 

@@ -94,6 +94,7 @@ public:
     HRESULT ItemSkipped_I(IUnknown* item) override;
     HRESULT ItemRateChanged_I(IUnknown* item, double rate) override;
     HRESULT ItemPlay_I(IUnknown* item, bool byClock) override;
+    HRESULT NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) override;
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;

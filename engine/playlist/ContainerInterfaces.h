@@ -12,6 +12,9 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT ItemPosSet_I(IUnknown* item, double position, double preroll) = 0;
     virtual HRESULT ItemRateChanged_I(IUnknown* item, double rate) = 0;
     virtual HRESULT ItemPlay_I(IUnknown* item, bool byClock) = 0;
+    // News for the item, before it takes them. S_FALSE: it shows them itself. Else it can't, since its list has ended
+    // on air: what follows that list has got them, or E_ABORT.
+    virtual HRESULT NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) = 0;
     virtual HRESULT ContainerGet_I(IZContainer_I** outer) = 0;    // what holds this one; null when nothing does
     virtual bool IsClocked_I() = 0;    // frames leave the outermost list at their time, not as fast as they can
     // A break was opened, or has been removed: it is closed unless the list needs its object.

@@ -104,6 +104,51 @@ bool NestedList::IsOnAir(PlaylistParts& list) {
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 
+NestedList NestedList::PlayedIn(PlaylistParts& list) {
+    ComPtr<IUnknown> receiver;
+    list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
+    NestedList outer(receiver.As<IZContainerItem_I>());
+    const Item playing = outer && outer->IsPlaying() ? outer->GetPlayingItem() : Item();
+    if (!playing || !IsSameItem(playing->Identity(), list.owner.Identity())) outer.list_ = nullptr;
+    return outer;
+}
+
+bool NestedList::HasEndedOnAir(PlaylistParts& list) {
+    if (list.IsPlaying() || list.play.WillGoOn()) return false;
+    if (PlayedIn(list)) return true;
+    const NestedList outer = Around(list);
+    const Item last = outer ? WithoutCommand(outer->items.Current()) : Item();
+    return last && IsSameItem(last->Identity(), list.owner.Identity()) && HasEndedOnAir(*outer.list_);
+}
+
+Item NestedList::FindFilmBehind(PlaylistParts& list) {
+    Item film = FindBehind(list);
+    while (film && film->IsPlaylistItem()) {
+        const NestedList nested(film);
+        const bool repeats = static_cast<bool>(PlayedIn(*nested.list_));
+        film = repeats ? nested->starter.BehindCommands(nested->position.FindBeginning()) : nested.Source();
+    }
+    return film && film->IsCommand() ? Item() : film;
+}
+
+Item NestedList::FindBehind(PlaylistParts& list) {
+    const NestedList outer = PlayedIn(list), around = outer ? NestedList(ComPtr<IZContainerItem_I>()) : Around(list);
+    if (around && !around->IsPlaying()) return FindBehind(*around.list_);
+    const Item owner = outer ? outer->items.Current() : Item(), cued = owner ? outer->breaks.GetCuedItem() : Item();
+    if (!cued) return nullptr;
+    if (cued->IsBreak() && !cued->IsCommand()) return cued;
+    if (owner->IsInBreak() || list.next.Repeats()) return owner;    // it goes on for news, even if it was over
+    Item following;
+    {
+        ListHold hold(outer->locks, LockMode::Read, "FindBehind");
+        if (!hold) return nullptr;
+        following = outer->next.FindFollowing(owner);
+    }
+    if (!following) return FindBehind(*outer.list_);
+    const Item film = outer->starter.BehindCommands(following);
+    return film && !outer->next.IsEarly(following) && !outer->next.IsEarly(film) ? film : nullptr;
+}
+
 bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
     ComPtr<IUnknown> receiver;
     list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());

@@ -35,6 +35,12 @@ public:
     // From inside: a list around this one passes over the item that holds it, or ends before it. A command counts there
     // all the same.
     static bool IsSkipped(PlaylistParts& list, bool isCommand);
+    // From inside: this one has ended, and the list around it hasn't moved on yet, or has ended with it in the same
+    // way.
+    static bool HasEndedOnAir(PlaylistParts& list);
+    // From inside, when this one has ended on air: the film that comes next, for what this list can't show any more.
+    // Empty when none follows, or not before its start time.
+    static ItemList::Item FindFilmBehind(PlaylistParts& list);
     // From inside: the list around this one; empty without one.
     static NestedList Around(PlaylistParts& list);
     // From inside: in a list around this one another item of that start time comes first.
@@ -53,6 +59,8 @@ public:
 
 private:
     explicit NestedList(const ComPtr<IZContainerItem_I>& list);
+    static NestedList PlayedIn(PlaylistParts& list);    // what has this one on air, also as a break; or empty
+    static ItemList::Item FindBehind(PlaylistParts& list);
 
     ComPtr<IUnknown> owner_;
     PlaylistParts* list_ = nullptr;

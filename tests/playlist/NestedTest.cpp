@@ -454,6 +454,53 @@ TEST(NestedPlaylist, ShowsTheNewsThatItsHandlersGiveAsItBegins) {
     }
 }
 
+// What it has ended with can't show them any more, so they go to what follows.
+TEST(NestedPlaylist, ShowsTheNewsThatComeAtItsEnd) {
+    enum Around { Item, Break, BreakAtEnd, Last, Deep, Alone };
+    const struct {
+        const char* name;
+        Around around;
+        const char* want;
+    } cases[] = {{"before a film", Item, "0-4 20-24 100-104 40-44"},
+                 {"in a film", Break, "0-2 20-24 100-104 3-4 40-44"},
+                 {"behind a film", BreakAtEnd, "0-4 20-24 100-104 40-44"},
+                 {"in a list that ends with it", Deep, "0-4 20-24 100-104 40-44"},
+                 {"before itself", Alone, "20-24 100-104 20-24"},
+                 {"before nothing", Last, "0-4 20-24"}};
+    for (const auto& c : cases) {
+        for (const std::string event : {"switch from", "EOL", "EOF", "break-done"}) {
+            const bool isBreak = c.around == Break || c.around == BreakAtEnd,
+                       isInside = event[0] == 's' || event == "EOL";
+            if (event == "break-done" && !isBreak) continue;
+            SCOPED_TRACE(c.name + (", " + event));
+            OnePass list;
+            const ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>(), middle = MakeObject<CCoZPlaylist>();
+            const ComPtr<IZItem> first = c.around != Alone ? list.Add(LongFilm(), Pictures(0, 4)) : nullptr;
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+            middle->PlaylistAdd(nested.Get(), nullptr);
+            if (isBreak)
+                first.As<IZBreaks>()->BreaksAdd(c.around == Break ? 0.08 : 9, nested.Get(), nullptr, nullptr, nullptr);
+            else
+                list.playlist->PlaylistAdd(c.around == Deep ? middle.Get() : nested.Get(), nullptr);
+            if (c.around != Last && c.around != Alone) list.Add(LongFilm(), Pictures(40, 44));
+            list.Set("loop", c.around == Alone ? "true" : "false");
+            const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+            const auto act = [&, isGiven = false](const std::string& heard) mutable {
+                const bool isItsEnd = isInside || list.Runs().ends_with("24");
+                if (heard != event || !isItsEnd || std::exchange(isGiven, true)) return;
+                const std::string news = "change_type=break " + Pictures(100, 104);
+                EXPECT_EQ(FindOnAir(list.playlist)->FileNameSet(BStr(LongFilm()), BStr(news)),
+                          c.around == Last ? E_ABORT : S_OK);
+            };
+            AtPicture(list, 100, [&] { list.Set("loop", "false"); });
+            (isInside ? listener : list.listener)->onEvent = act;
+            nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+            nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+            EXPECT_EQ(list.Play(), c.want);
+        }
+    }
+}
+
 TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
     TestList list;
     list.Set("loop", "false");
