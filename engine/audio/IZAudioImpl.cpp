@@ -10,6 +10,7 @@
 #include "audio/LoudnessSummary.h"
 #include "audio/TrackMixer.h"
 #include "audio/TrackSplit.h"
+#include "formats/ChannelSides.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextLists.h"
@@ -346,6 +347,7 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
         if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
             return made;
         const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
+        if (format.nChannels > 2 && !list.KeepsChannels()) WriteSides({}, clone.As<IZFrame>().Get());
         const TrackMix mix = MixTracks(list, format, sound, bytes, silent);
         processors_.Get(*tree_).AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
         return WriteSound(clone.Get(), mix, samples);

@@ -175,14 +175,19 @@ void TrackList::NumberVirtualTracks() {
             track->number = int32_t(std::min<int64_t>(int64_t(track->number) - lowest + inputTracks_, INT32_MAX));
 }
 
-bool TrackList::TreatsChannelsAlike() const {
-    return std::ranges::all_of(known_, [&](const Track& track) {
-        const TrackLevels& first = *known_.front();
+bool TrackList::KeepsChannels() const {
+    return std::ranges::all_of(known_, [](const Track& track) {
         return track->mode == eZAT_Enabled && !track->isVirtual && track->outputChannels < 1 &&
-               std::ranges::is_sorted(track->order) &&
-               std::ranges::count(track->gainsDb, first.gainsDb[0]) == std::ssize(track->gainsDb) &&
-               std::ranges::count(track->mutes, first.mutes[0]) == std::ssize(track->mutes);
+               std::ranges::is_sorted(track->order);
     });
+}
+
+bool TrackList::TreatsChannelsAlike() const {
+    return KeepsChannels() && std::ranges::all_of(known_, [&](const Track& track) {
+               const TrackLevels& first = *known_.front();
+               return std::ranges::count(track->gainsDb, first.gainsDb[0]) == std::ssize(track->gainsDb) &&
+                      std::ranges::count(track->mutes, first.mutes[0]) == std::ssize(track->mutes);
+           });
 }
 
 // What finds no room is left out until there is some.

@@ -22,7 +22,8 @@ public:
     int32_t PositionOf(const IZAudioTrack* handle) const;    // -1: none of ours
     int32_t NumberOf(const IZAudioTrack* handle) const;      // the same
     AudioTrack* TargetOf(const AudioTrack& track) const;     // that it is added to; null: none, or none for now
-    bool TreatsChannelsAlike() const;                        // all go out in their places, equally loud
+    bool KeepsChannels() const;                              // all go out in their places
+    bool TreatsChannelsAlike() const;                        // and equally loud
     bool HasExclusive() const;                               // one with sound; without any the others are heard
 
     // ---- The input and its split ----

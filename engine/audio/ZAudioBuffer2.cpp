@@ -92,7 +92,7 @@ HRESULT ZAudioBuffer2::Accept(const Z_AUD_PROPS* source, bool adopt) {
 }
 
 HRESULT ZAudioBuffer2::PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt,
-                                      bool mixDown) {
+                                      bool mixDown, const ChannelSides& sides) {
     if (HRESULT hr = Accept(source, adopt); FAILED(hr)) return hr;
     return ComCall([&] {
         const auto samples = size_t(std::max<int64_t>(AudioPropsBytesToSamples(source, bytes), 0));
@@ -107,7 +107,7 @@ HRESULT ZAudioBuffer2::PutInterleaved(const Z_AUD_PROPS* source, const void* dat
         }
         incoming_.Allocate(length, source->nChannels, !data);
         if (data) Deinterleave(*source, data, samples, incoming_.FillChannelPointers(), &format_);
-        AppendIncoming(source->nSamplesPerSec, mixDown);
+        AppendIncoming(source->nSamplesPerSec, mixDown, sides);
         return S_OK;
     });
 }
@@ -134,9 +134,9 @@ void ZAudioBuffer2::UseRate(int32_t sourceRate) {
 }
 
 // Moves incoming_, whose planes have our width already, to the end of our channels.
-void ZAudioBuffer2::AppendIncoming(int32_t sourceRate, bool mixDown) {
+void ZAudioBuffer2::AppendIncoming(int32_t sourceRate, bool mixDown, const ChannelSides& sides) {
     const int channels = channels_.GetChannels();
-    if (mixDown && incoming_.GetChannels() > channels) incoming_.MixDown(channels, Type() == SampleType::Float);
+    if (mixDown && incoming_.GetChannels() > channels) incoming_.MixDown(channels, Type() == SampleType::Float, sides);
     UseRate(sourceRate);
     const size_t samples = incoming_.GetLength() / SampleBytes(), end = channels_.GetLength();
     const int used = std::min(incoming_.GetChannels(), channels);

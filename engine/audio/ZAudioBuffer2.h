@@ -32,8 +32,9 @@ public:
     HRESULT Prepare(const Z_AUD_PROPS* format, int32_t samples);
 
     // Appends. Without data: silence. `adopt`: an empty buffer takes the source's format. `mixDown`: surplus channels
-    // are folded into the others instead of dropped.
-    HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown);
+    // are folded into the others instead of dropped, see ZChannelsBuffer::MixDown.
+    HRESULT PutInterleaved(const Z_AUD_PROPS* source, const void* data, int64_t bytes, bool adopt, bool mixDown,
+                           const ChannelSides& sides = {});
     // The stream ends here: adds what a change of the sample rate still holds back. The next sound begins anew.
     void EndStream();
     void DropStream() { resampler_.Reset(); }                        // the same without that sound
@@ -76,7 +77,7 @@ private:
     SampleType Type() const { return PlaneType(format_); }
     HRESULT Accept(const Z_AUD_PROPS* source, bool adopt);
     void UseRate(int32_t sourceRate);
-    void AppendIncoming(int32_t sourceRate, bool mixDown);
+    void AppendIncoming(int32_t sourceRate, bool mixDown, const ChannelSides& sides = {});
     void ConvertWidth(const Z_AUD_PROPS& wanted);
     void ConvertRate(const Z_AUD_PROPS& wanted);
 

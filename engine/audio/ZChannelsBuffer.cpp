@@ -137,7 +137,7 @@ void ZChannelsBuffer::CopyConvert32fTo16(ZChannelsBuffer& destination, int count
     });
 }
 
-bool ZChannelsBuffer::MixDown(int channels, bool isFloat) {
+bool ZChannelsBuffer::MixDown(int channels, bool isFloat, const ChannelSides& sides) {
     if (channels < 1) return false;
     const int count = channels_;
     if (channels >= count || length_ == 0) {
@@ -156,6 +156,11 @@ bool ZChannelsBuffer::MixDown(int channels, bool isFloat) {
     };
     if (channels == 1) {
         for (int i = 1; i < count; ++i) add(i, 0);
+    } else if (channels == 2 && sides.AreOf(count)) {
+        for (int i = 2; i < count; ++i) {
+            if (sides.left >> i & 1) add(i, 0);
+            if (sides.right >> i & 1) add(i, 1);
+        }
     } else if (count == 3) {
         addToFront(2);
     } else if (count == 6 && channels == 3) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "formats/ChannelSides.h"
 #include "foundation/BlobHolder.h"
 
 namespace nolvaret {
@@ -47,8 +48,9 @@ public:
     void CopyConvert32fTo16(ZChannelsBuffer& destination, int count = 0, int first = 0, int firstDestination = 0);
 
     // Folds surplus channels into the first `channels`, without gain: of six, centre and low frequencies go to both
-    // fronts and each surround to its side. Without surplus it only sets their number, and answers false.
-    bool MixDown(int channels, bool isFloat);
+    // fronts and each surround to its side. Into two, others go where `sides` says; without that every second one goes
+    // to the same side, as of pairs. Without surplus it only sets their number, and answers false.
+    bool MixDown(int channels, bool isFloat, const ChannelSides& sides = {});
 
     // One plane for each channel; missing ones are silent if `anyCount`, else their number must be right.
     bool AppendPlanar(int count, const void* const* planes, size_t length, bool anyCount = false);

@@ -140,7 +140,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
-    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true, input.sides);
     madeUp_ = 0;    // what has been put in may be on its way
     DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(heard / speed)));
     speed_ = speed;

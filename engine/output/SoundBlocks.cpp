@@ -36,7 +36,7 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
     inputEnd_ += RoundToInt64(static_cast<double>(length) / speed);
 
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
-    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true);
+    buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true, input.sides);
 }
 
 bool SoundBlocks::Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME* time) {

@@ -91,7 +91,7 @@ void SoundFade::Append(ZAudioBuffer2& buffer, const FrameContent& frame, bool mu
     const bool isPaused = IsPauseRepeat(frame.time.eFFlags);
     const int32_t held = buffer.GetLengthSamples();
     buffer.PutInterleaved(&frame.props.audProps, muted || isPaused ? nullptr : frame.audio, frame.audioBytes, false,
-                          true);
+                          true, frame.sides);
     if (frame.props.audProps.nChannels != 1 || !PutsMonoOnBothSides(buffer.Format())) return;
     const size_t added = size_t(buffer.GetLengthSamples() - held) * buffer.SampleBytes();
     if (added > 0) std::memcpy(buffer.GetChannelPtrAt(1, held), buffer.GetChannelPtrAt(0, held), added);
@@ -257,7 +257,7 @@ void SoundFade::NoteOutgoing(const FrameContent& last, bool muted) {
     if (muted || IsPauseRepeat(last.time.eFFlags)) return;
     ZAudioBuffer2 heard;
     heard.SetFormat(&format);
-    heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, false, true);
+    heard.PutInterleaved(&last.props.audProps, last.audio, last.audioBytes, false, true, last.sides);
     outgoingEnd_.Note(heard, heard.GetLengthSamples());
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/ComPtr.h>
 
+#include "formats/ChannelSides.h"
 #include "foundation/FrameInterfaces.h"
 
 namespace nolvaret {
@@ -12,9 +13,12 @@ struct FrameContent {
     Z_AV_PROPS props{};
     int32_t audioBytes = 0, videoBytes = 0;
     uint8_t *audio = nullptr, *video = nullptr;
+    ChannelSides sides;
 
     HRESULT Read(IZFFrame_I* frame) {
-        return frame->FrameAllGet_I(&time, &props, &audioBytes, &audio, &videoBytes, &video);
+        const HRESULT hr = frame->FrameAllGet_I(&time, &props, &audioBytes, &audio, &videoBytes, &video);
+        sides = props.audProps.nChannels > 2 ? ReadSides(frame) : ChannelSides();
+        return hr;
     }
 };
 

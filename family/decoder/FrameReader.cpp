@@ -201,6 +201,8 @@ HRESULT FrameReader::Build(Shown& shown, ReadyFrame* next) {
         captions_.Feed(shown.span.start, shown.span.end, builder_.timecode.StartTime(rate), rate, builder_.captions);
     const HRESULT hr = builder_.Build(shown.span, Sound().Format(), shown.sound, flags, &next->frame);
     if (FAILED(hr)) return hr;
+    if (const ChannelSides& sides = Sound().Sides(); sides.AreOf(Sound().Format().nChannels))
+        WriteSides(sides, next->frame.Get());
     if (!shown.span.picture && spans_.AwaitsPictures()) SetMark(next->frame.Get(), kAwaitsPictureTag);
     bool hasCue = false;
     if (seek_.isReverse)

@@ -14,6 +14,25 @@ int ChannelsOf(const MediaInfo& info, int streamIndex) {
     return info.streams[streamIndex].codec->ch_layout.nb_channels;
 }
 
+// Some files count channels without saying what they are, as of several pairs in one stream.
+ChannelSides SidesOf(const AVChannelLayout& layout) {
+    constexpr uint64_t kLeft = AV_CH_FRONT_LEFT | AV_CH_BACK_LEFT | AV_CH_SIDE_LEFT | AV_CH_FRONT_LEFT_OF_CENTER |
+                               AV_CH_WIDE_LEFT | AV_CH_SURROUND_DIRECT_LEFT | AV_CH_TOP_FRONT_LEFT |
+                               AV_CH_TOP_SIDE_LEFT | AV_CH_TOP_BACK_LEFT | AV_CH_BOTTOM_FRONT_LEFT;
+    constexpr uint64_t kRight = AV_CH_FRONT_RIGHT | AV_CH_BACK_RIGHT | AV_CH_SIDE_RIGHT | AV_CH_FRONT_RIGHT_OF_CENTER |
+                                AV_CH_WIDE_RIGHT | AV_CH_SURROUND_DIRECT_RIGHT | AV_CH_TOP_FRONT_RIGHT |
+                                AV_CH_TOP_SIDE_RIGHT | AV_CH_TOP_BACK_RIGHT | AV_CH_BOTTOM_FRONT_RIGHT;
+    const bool isTold = layout.order == AV_CHANNEL_ORDER_NATIVE;
+    if (!isTold || (layout.u.mask & AV_CH_LAYOUT_STEREO) != AV_CH_LAYOUT_STEREO) return {};
+    ChannelSides sides;
+    for (int i = 0; i < std::min(layout.nb_channels, kMaxAudioChannels); ++i) {
+        const uint64_t channel = uint64_t{1} << av_channel_layout_channel_from_index(&layout, i);
+        if (!(channel & kRight)) sides.left |= uint32_t{1} << i;
+        if (!(channel & kLeft)) sides.right |= uint32_t{1} << i;
+    }
+    return sides;
+}
+
 }    // namespace
 
 int SoundBitsOf(const AVCodecParameters& codec) {
@@ -72,6 +91,7 @@ HRESULT SoundReader::OpenStreams(const Choice& choice, const ReaderOptions& opti
     streams_.clear();
     streamIndexes_ = choice.streams;
     if (format_.nChannels == 0 || (demuxer_.IsNetwork() && !choice.streams.empty())) format_ = choice.format;
+    sides_ = streamIndexes_.size() == 1 ? SidesOf(info->streams[streamIndexes_[0]].codec->ch_layout) : ChannelSides();
     for (int streamIndex : streamIndexes_) {
         Z_AUD_PROPS own = format_;
         own.nTrackSplitBits = 0;

@@ -6,6 +6,7 @@
 
 #include "family/decoder/Demuxer.h"
 #include "family/decoder/SoundStream.h"
+#include "formats/ChannelSides.h"
 
 namespace nolvaret {
 
@@ -30,6 +31,7 @@ public:
     void SetFormat(const Z_AUD_PROPS& format) { format_ = format; }    // of the silence before the first opening
     bool HasSound() const { return format_.nChannels > 0; }
     const Z_AUD_PROPS& Format() const { return format_; }
+    const ChannelSides& Sides() const { return sides_; }                  // of its channels, if the file tells
     const std::vector<int>& Streams() const { return streamIndexes_; }    // indexes into MediaInfo::streams
     const std::vector<int>& LateStreams() const { return late_.streams; }
 
@@ -58,6 +60,7 @@ private:
 
     Demuxer& demuxer_;
     Z_AUD_PROPS format_{};
+    ChannelSides sides_;
     std::vector<int> streamIndexes_;
     std::vector<std::unique_ptr<SoundStream>> streams_;
     Choice late_;                 // none: no stream

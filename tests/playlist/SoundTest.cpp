@@ -286,6 +286,29 @@ TEST(ListSound, EffectsRunUnlessTheStepIsOff) {
     }
 }
 
+// The centre is heard on both sides. What a file doesn't name, or a client has put elsewhere, may be pairs.
+TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
+    const struct {
+        const char* codec;
+        int channels;
+        int32_t firstPlace;    // of the first channel
+        std::vector<int> sides;
+    } cases[] = {{"flac", 5, 0, {1300, 2200}},
+                 {"flac", 8, 0, {9300, 17400}},
+                 {"pcm_s16le", 4, 0, {500, 1000}},
+                 {"flac", 5, 2, {2200, 900}}};
+    for (const auto& c : cases) {
+        SoundList list;
+        const Z_AUD_PROPS stereo{2, 48000, 16, 0};
+        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &stereo);
+        const std::string sound = "-af 'aeval=100*pow(2\\,ch)/32768:c=same' -c:a ";
+        const ComPtr<IZItem> film =
+            list.Add(MakeClip({.name = "sides.mkv", .frames = 10, .channels = c.channels, .sound = sound + c.codec}));
+        if (c.firstPlace > 0) TrackOf(film.Get(), 0)->TrackChannelOrderSet(0, c.firstPlace, 0);
+        EXPECT_EQ(list.Play().back().Channels(), c.sides) << c.codec << c.channels;
+    }
+}
+
 // The first two items are open before they hear of the list's format.
 TEST(ListSound, EveryStillHasTheSameTone) {
     SoundList list;

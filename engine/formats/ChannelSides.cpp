@@ -1,0 +1,24 @@
+#include "formats/ChannelSides.h"
+
+#include <cstring>
+
+#include "foundation/DataTag.h"
+
+namespace nolvaret {
+
+constexpr uint32_t kTag = DataTag("SIDE");
+
+ChannelSides ReadSides(IZFrame* frame) {
+    ChannelSides sides;
+    int32_t size = 0;
+    const uint8_t* data = nullptr;
+    if (SUCCEEDED(frame->FrameDataGet(kTag, &size, &data)) && size == sizeof sides) std::memcpy(&sides, data, size);
+    return sides;
+}
+
+void WriteSides(const ChannelSides& sides, IZFrame* frame) {
+    const bool isTold = sides.left || sides.right;
+    frame->FrameDataSet(kTag, isTold ? sizeof sides : 0, &sides);
+}
+
+}    // namespace nolvaret

@@ -1,0 +1,23 @@
+// On which side each channel of a film is heard where there are only two.
+#pragma once
+#include <cstdint>
+
+#include "foundation/FrameInterfaces.h"
+
+namespace nolvaret {
+
+// A bit for each channel, and both for one in the middle. The first two channels are the left and the right one. None:
+// the film doesn't tell, as of channels that may be pairs.
+struct ChannelSides {
+    uint32_t left = 0, right = 0;
+
+    bool AreOf(int channels) const {
+        return channels > 2 && channels < 32 && (left | right) == (uint32_t{1} << channels) - 1;
+    }
+};
+
+// As frames carry them.
+ChannelSides ReadSides(IZFrame* frame);
+void WriteSides(const ChannelSides& sides, IZFrame* frame);
+
+}    // namespace nolvaret
