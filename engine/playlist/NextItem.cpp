@@ -27,6 +27,34 @@ bool PlaysNoMore(PlaylistParts& list, const Item& item) {
            ReadOption(list.owner.Tree(), list_options::kDynamic);
 }
 
+// The entries behind one item up to another, as the list plays them. None: it doesn't come there by itself.
+std::vector<Item> FindWay(PlaylistParts& list, const Item& from, const Item& to) {
+    std::vector<Item> way;
+    Item entry = from;
+    for (int32_t left = list.items.Count(); left > 0; --left) {
+        entry = list.items.FindNextPlayable(entry, list.IsLoop());
+        if (!entry) break;
+        way.push_back(entry);
+        if (entry == to) return way;
+    }
+    return {};
+}
+
+// What has come between the item and the rest of that way since.
+Item FindPutInFront(PlaylistParts& list, const Item& from, const std::vector<Item>& way) {
+    Item put;
+    Item entry = from;
+    for (int32_t left = way.empty() ? 0 : list.items.Count(); left > 0; --left) {
+        entry = list.items.FindNextPlayable(entry, list.IsLoop());
+        if (!entry || entry == from) break;
+        if (std::ranges::find(way, entry) == way.end())
+            put = put ? put : entry;
+        else if (put)
+            return put;
+    }
+    return nullptr;
+}
+
 }    // namespace
 
 // Where an item begins, and the break that plays first there.
@@ -428,6 +456,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         nested->next.PassOverEarly();
 
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(started.Get()));
+    const bool keepsTurns = where.inTurn && !taken_.empty() && takenIn_ == list_.breaks.Moves();
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
@@ -435,6 +464,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
+    if (keepsTurns) KeepTurns(previous, started.Get());
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
     if (FAILED(hr)) return hr;
@@ -600,19 +630,22 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
                                                   : list_.scheduler.TakeRun(command.Get()));
     const int64_t place = command->ListOffset() + list_.items.LoopTime();
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
+    const Item left = WithoutCommand(list_.items.Current());
+    const std::vector<Item> way = where.inTurn ? FindWay(list_, left, command) : std::vector<Item>();
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
+    const Item put = goesBehindLast_ ? Item() : FindPutInFront(list_, left, way);    // by a handler: it plays first
     // An item that a client takes off air shows no picture any more, and one that has ended its last one.
     const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
     if (result == PLAYLIST_S_STAY && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
         command->SetActive(held);
         list_.items.SetCurrent(command);
         list_.play.StandOn(held);
-        if (!isThere) list_.play.LeaveCommand(command);
+        if (put || !isThere) list_.play.LeaveCommand(command);
         return S_FALSE;
     }
-    *after = FindBehind(command, entries);
-    if (where.inTurn && IsOutBehind(command)) *after = nullptr;
+    *after = put ? put : FindBehind(command, entries);
+    if (where.inTurn && IsOutBehind(put ? left : command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
     if (list_.breaks.Moves() == moves) return {};
@@ -694,6 +727,21 @@ bool NextItem::TakeTurn(const Item& command) {
     if (std::ranges::find(taken_, number) != taken_.end() || !list_.scheduler.TakeRun(command.Get())) return false;
     taken_.push_back(number);
     return true;
+}
+
+// The list goes from one item to another by itself. What still lies ahead and has had its turn had a film put in front
+// of it since, and doesn't get another one in this pass.
+void NextItem::KeepTurns(const Item& from, const Item& to) {
+    std::vector<int32_t> ahead;
+    Item entry = list_.items.IndexOf(from) >= 0 ? to : Item();
+    for (int32_t left = list_.items.Count(); left > 0 && entry; --left) {
+        entry = list_.items.FindNextPlayable(entry, list_.IsLoop());
+        if (!entry || entry == from) break;
+        const int32_t number = entry->Record()->Number();
+        if (std::ranges::find(taken_, number) != taken_.end()) ahead.push_back(number);
+    }
+    taken_ = std::move(ahead);
+    takenIn_ = list_.breaks.Moves();
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.

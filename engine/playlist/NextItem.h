@@ -129,6 +129,7 @@ private:
                                        ItemList::Item* after);
     ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);
     bool TakeTurn(const ItemList::Item& command);
+    void KeepTurns(const ItemList::Item& from, const ItemList::Item& to);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
@@ -149,7 +150,7 @@ private:
     int vainMoves_ = 0;        // by commands, since the last picture
     uint64_t pictures_ = 0;    // at the last one of them
     // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
-    // when it is started while it waits behind them for a start time.
+    // when it is started while it waits behind them for a start time, or when a handler puts an item in front of them.
     std::vector<int32_t> taken_;
     uint64_t takenIn_ = 0;    // BreakPlayer::Moves
 };

@@ -219,6 +219,44 @@ TEST(PlaylistSteps, AHandlerOfARemovalMayChangeWhatFollows) {
     }
 }
 
+// Once: the command behind it has had its turn.
+TEST(PlaylistSteps, WhatTheHandlerOfACommandPutsBehindTheFilmOnAirComesNext) {
+    const auto add = [](TestList& list) {
+        int32_t index = -1;
+        ComPtr<IZItem> onAir;
+        list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, onAir.Put());
+        onAir->ItemPosGet(nullptr, &index);
+        for (int first : {80, 100}) list.Add(LongFilm(), Pictures(first, first + 4), ++index);
+    };
+    const auto move = [](TestList& list) { list.playlist->PlaylistReorder(4, -3); };
+    const struct {
+        const char16_t* command;
+        const char* event;
+        std::function<void(TestList&)> act;
+        const char* runs;
+    } cases[] = {{u"mark", "playlist-command", add, "0-4 80-84 100-104 20-24 40-44"},
+                 {u"mark", "mark 0.1", add, "0-4 80-84 100-104 20-24 40-44"},
+                 {u"pause", "pause 0.100", add, "0-4 80 80-84 100-104 20-24 40-44"},
+                 {u"pause_last", "playlist-command", add, "0-4 80-84 100-104 20-24 40-44"},
+                 {u"stop", "stop 0.100", add, "0-4 80-84 100-104 20-24 40-44"},
+                 {u"mark", "playlist-command", move, "0-4 40-44 20-24"}};
+    for (const auto& c : cases)
+        for (const bool isDynamic : {false, true}) {
+            SCOPED_TRACE(ToUtf8(c.command) + ", " + c.event + (isDynamic ? ", dynamic" : ""));
+            OnePass list;
+            list.Set("dynamic", isDynamic ? "true" : "false");
+            list.Add(LongFilm(), Pictures(0, 4));
+            for (const char16_t* command : {c.command, u"nothing"})
+                ASSERT_EQ(list.playlist->PlaylistCommandAdd(command, u"0.1", nullptr, nullptr, nullptr), S_OK);
+            for (int first : {20, 40}) list.Add(LongFilm(), Pictures(first, first + 4));
+            list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+                if (event == c.event && !std::exchange(isDone, true)) c.act(list);
+            };
+            EXPECT_EQ(list.Play(), c.runs);
+            EXPECT_EQ(list.Count("playlist-command"), 2);
+        }
+}
+
 // The list has gone on by then, and closes it behind the handler.
 TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
