@@ -28,6 +28,7 @@ void ItemList::Replace(CAutoObj<CCoZItem>& slot, Item item) {
 void ItemList::SetCurrent(Item item) {
     ListHold hold(locks_, LockMode::Write, "SetCurrent");
     const Item left = Current();
+    isOver_ = false;
     Replace(current_, item);
     if (left == item) return;
     origin_ = OriginOf(item);
@@ -228,7 +229,9 @@ void ItemList::CountShift() {
     shift_ += origin - std::exchange(origin_, origin);
 }
 
-bool ItemList::Counts(const Item& item) const { return !item->IsSkipped() || (plays_ && item == Current()); }
+bool ItemList::Counts(const Item& item) const {
+    return !item->IsSkipped() || (plays_ && !isOver_ && item == Current());
+}
 
 void ItemList::RecountSkipped(const Item& item) {
     if (!item || item->Times().isSkipped == !Counts(item)) return;
@@ -238,6 +241,11 @@ void ItemList::RecountSkipped(const Item& item) {
 
 void ItemList::SetPlaying(bool plays) {
     if (plays_.exchange(plays) != plays) RecountSkipped(Current());
+}
+
+void ItemList::EndCurrent() {
+    isOver_ = true;
+    RecountSkipped(Current());
 }
 
 int64_t ItemList::DurationAt(int32_t index) const {

@@ -74,6 +74,7 @@ public:
     // is marked as a discontinuity.
     void ListChanged(const Item& from, bool jumped);
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
+    void EndCurrent();
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     // How long it takes to play that part of a pass, with the items' own rates.
     int64_t TimeOnAir(int64_t begin, int64_t length) const;
@@ -127,7 +128,7 @@ private:
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
     int32_t firstSpecified_ = kNone;    // the first entry whose own start time counts
     CAutoObj<CCoZItem> current_, next_, background_;
-    std::atomic<bool> forward_{true}, plays_{false};
+    std::atomic<bool> forward_{true}, plays_{false}, isOver_{false};
     std::atomic<int64_t> duration_{0};
     std::atomic<bool> jumped_{false};
     std::atomic<int64_t> shift_{0};

@@ -163,6 +163,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     const ListRules rules(list_.owner.Tree());
     const Item left = WithoutCommand(list_.items.Current());
     list_.titles.Leave();    // first: a command that follows may show titles of its own
+    list_.items.EndCurrent();
     const bool isMoved = IsMovedPast(last, awaited);
     const bool isForward = list_.owner.PlaybackRate() > 0;
     const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
@@ -352,15 +353,16 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     const bool stays = staysStopped || (mayStay && !hasPicture);
     // A start has passed only commands, as behind a timed stop: there is no picture of an item that could stand.
     const Item held = mayStay || rule == WaitRule::PauseIn ? Item() : WithoutCommand(list_.items.Current());
+    const auto hasMoved = list_.breaks.WatchMoves();
+    list_.play.AwaitStart(item);    // first: a handler of the pause may end that wait
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()) || (held && held->IsCommand()))
         list_.play.StopAtEnd();
     else if (stays)
         list_.play.PauseAtEnd(0, wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);
     else
         list_.play.Pause(0);
-    list_.play.AwaitStart(item);
-    if (item->IsCommand()) list_.play.EndVainWait();    // the clock may just have run it
-    if (stays) return nullptr;
+    if (UntilStart(item) <= 0) list_.play.EndVainWait();    // the clock may just have run it, if it is a command
+    if (stays || hasMoved()) return nullptr;
     list_.play.ForgetEnd();
     return item;
 }

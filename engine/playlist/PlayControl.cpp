@@ -344,12 +344,11 @@ void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
 }
 
 void PlayControl::Pause(double seconds) {
-    if (list_.owner.ListState() != eZS_Paused) {
-        SetPlayState_I(seconds);
-        return;
-    }
     ++orders_;
-    list_.owner.Output().PauseOn_I(seconds);
+    if (list_.owner.ListState() == eZS_Paused)
+        list_.owner.Output().PauseOn_I(seconds);
+    else
+        ChangePlaying(seconds);
 }
 
 void PlayControl::PauseAtStart(double seconds) {
@@ -435,20 +434,22 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
 
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;
-    list_.Later({}, [this] {
-        bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
-        list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(awaited_.Get()); });
-        if (isOver) return;
-        ApiHold api(list_.locks, "EndVainWait");
-        const Item awaited = awaited_.Get();    // once: a start takes it away before its step
-        if (!api || !IsVainWait(awaited)) return;
-        if (!list_.items.IsToPlay(awaited) && awaited == list_.items.Current()) {
-            // Its first picture stands, as if it were its last.
-            ended_ = Stretch(awaited);
-            end_ = End::Paused;
-        }
-        SetPlayState_I(-1);
-    });
+    list_.locks.WhenFree([this] { list_.Later({}, [this] { ReviewWait(); }); });
+}
+
+void PlayControl::ReviewWait() {
+    bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
+    list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(awaited_.Get()); });
+    if (isOver) return;
+    ApiHold api(list_.locks, "ReviewWait");
+    const Item awaited = awaited_.Get();    // once: a start takes it away before its step
+    if (!api || !IsVainWait(awaited)) return;
+    if (!list_.items.IsToPlay(awaited) && awaited == list_.items.Current()) {
+        // Its first picture stands, as if it were its last.
+        ended_ = Stretch(awaited);
+        end_ = End::Paused;
+    }
+    SetPlayState_I(-1);
 }
 
 void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {

@@ -170,6 +170,7 @@ private:
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
     void WaitOn(const ItemList::Item& item);
+    void ReviewWait();
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     bool MustRewind() const;

@@ -592,30 +592,72 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+// Films 0-4, 10-14 and 20-24, of which the second is awaited.
+struct ListThatWaits : ScheduledList {
+    explicit ListThatWaits(const std::string& waitRule) : rule(waitRule) {
+        Set("loop", "false");
+        Set("object::schedule_waitstart", rule);
+        AddPictures(0, 5);
+        awaited = AddPictures(10, 15);
+        StartAt(awaited, "13:00:00");
+        next = AddPictures(20, 25);
+    }
+    void End(const std::string& how) {
+        if (how == "removed") playlist->PlaylistRemove(awaited.Get());
+        if (how == "skipped") awaited.As<IZProps>()->PropsSet(u"skip", u"true");
+        if (how == "without a time") awaited->ItemStartTimeSet(nullptr, eZST_Off);
+        if (how == "automatic") awaited->ItemStartTimeSet(nullptr, eZST_Auto);
+        if (how == "too late") StartAt(awaited, "11:59:00");
+    }
+    const std::string rule;
+    ComPtr<IZItem> awaited, next;
+};
+
 TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
-        for (const std::string how : {"removed", "skipped", "without a time"}) {
+        for (const std::string how : {"removed", "skipped", "without a time"})
+            for (const eZStartType follows : {eZST_Off, eZST_Auto}) {
+                SCOPED_TRACE(rule + ", " + how + (follows == eZST_Auto ? ", the next one is automatic" : ""));
+                ListThatWaits list(rule);
+                list.next->ItemStartTimeSet(nullptr, follows);
+                ASSERT_EQ(list.Start(), S_OK);
+                list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+                list.End(how);
+                list.record.WaitForEvent("EOL");
+                const bool plays = how == "without a time";
+                EXPECT_TRUE(list.Pictures().ends_with(plays ? "10-14 20-24" : "20-24")) << list.Pictures();
+                EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), plays ? 3 : 2);    // no picture comes again
+            }
+}
+
+TEST_F(Schedule, GoesOnWhenAHandlerOfThePauseEndsTheWait) {
+    for (const std::string rule : {"pause-in", "pause-out"})
+        for (const std::string how : {"removed", "skipped", "without a time", "automatic", "too late"}) {
             SCOPED_TRACE(rule + ", " + how);
-            ScheduledList list;
-            list.Set("loop", "false");
-            list.Set("object::schedule_waitstart", rule);
-            list.AddPictures(0, 5);
-            const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
-            list.StartAt(awaited, "13:00:00");
-            list.AddPictures(20, 25);
+            ListThatWaits list(rule);
+            list.listener->onEvent = [&, once = false](const std::string& event) mutable {
+                if (event == "pause 0.000" && !std::exchange(once, true)) list.End(how);
+            };
             ASSERT_EQ(list.Start(), S_OK);
-            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
-            if (how == "removed")
-                list.playlist->PlaylistRemove(awaited.Get());
-            else if (how == "skipped")
-                awaited.As<IZProps>()->PropsSet(u"skip", u"true");
-            else
-                awaited->ItemStartTimeSet(nullptr, eZST_Off);
             list.record.WaitForEvent("EOL");
-            const bool plays = how == "without a time";
+            const bool plays = how != "removed" && how != "skipped";
             EXPECT_TRUE(list.Pictures().ends_with(plays ? "10-14 20-24" : "20-24")) << list.Pictures();
-            EXPECT_EQ(std::ranges::count(list.record.Events(), "EOF"), plays ? 3 : 2);    // no picture comes again
         }
+}
+
+TEST_F(Schedule, AHandlerOfThePauseSendsTheListElsewhere) {
+    for (const std::string rule : {"pause-in", "pause-out"}) {
+        SCOPED_TRACE(rule);
+        ListThatWaits list(rule);
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event != "pause 0.000") return;
+            EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
+            EXPECT_EQ(list.Start(), S_OK);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 20-24");
+    }
 }
 
 TEST_F(Schedule, GoesOnWhenTheAutomaticTimeThatItWaitsForHasPassedWithANewItem) {
