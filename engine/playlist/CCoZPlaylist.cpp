@@ -352,11 +352,12 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     // A list that runs forwards ends there with its next frame.
     const bool isSentBack = rate_ < 0 || ListState() == eZS_Paused;
     const bool isBehind = hasPlace && isSentBack && list_.items.IsBehindOut(ToRefTime(time) - list_.items.LoopTime());
+    const bool waits = list_.play.Waits();
     if ((isBefore || isBehind) && isPlaying)
         list_.position.PlaylistPosSet(-1, isBefore ? in : list_.items.OutPoint());
     else if (isBefore || isBehind)
         list_.play.GoToBeginning();    // which is elsewhere when it turns round
-    list_.play.EndVainWait();          // for what lies behind the out point now
+    if (waits) list_.play.WaitOnward();
     if (list_.items.Current()) list_.next.SettleNext(nullptr);
     return S_OK;
 }
@@ -496,7 +497,7 @@ HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         list_.play.ReviewBeginning();
         const Item current = WithoutCommand(list_.items.Current());
-        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStopped(list_))
+        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_))
             list_.position.PlaylistPosSet_I(current->Identity(), 0);    // it isn't on air, as the lists around it
         if (list_.items.Current()) list_.next.SettleNext(nullptr);
         return S_OK;

@@ -174,7 +174,7 @@ void ListPosition::LearnEnd() {
 
 // What is to be skipped plays only while it is on air already.
 ListPosition::ItemTime ListPosition::FindGoal(const ItemTime& wanted) const {
-    const bool isOnAir = list_.IsPlaying() && !NestedList::IsStopped(list_);
+    const bool isOnAir = list_.IsPlaying() && !NestedList::IsStill(list_);
     if (!wanted.item || (isOnAir && wanted.item == list_.items.Current())) return wanted;
     const Item plays = list_.items.FindPlayableFrom(wanted.item, list_.IsLoop());
     return plays == wanted.item || !plays ? ItemTime{plays, wanted.time} : ItemTime{plays, BeginningOf(plays)};

@@ -55,9 +55,9 @@ bool NestedList::IsPaused(PlaylistParts& list) {
     return state == eZS_Paused;
 }
 
-bool NestedList::IsStopped(PlaylistParts& list) {
+bool NestedList::IsStill(PlaylistParts& list) {
     const NestedList outer = Around(list);
-    return outer && (outer->owner.ListState() <= eZS_Stopped || IsStopped(*outer.list_));
+    return outer && (outer->owner.ListState() <= eZS_Stopped || IsAwaitedToBegin(list) || IsStill(*outer.list_));
 }
 
 bool NestedList::IsHeldByOuter(PlaylistParts& list) {

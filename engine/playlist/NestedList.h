@@ -26,8 +26,8 @@ public:
     static bool IsAwaited(PlaylistParts& list);
     // From inside: this list pauses, or one around it.
     static bool IsPaused(PlaylistParts& list);
-    // From inside: a list around this one has stopped.
-    static bool IsStopped(PlaylistParts& list);
+    // From inside: this list hasn't begun, since one around it has stopped or waits for its start time.
+    static bool IsStill(PlaylistParts& list);
     // From inside: a list around this one pauses.
     static bool IsHeldByOuter(PlaylistParts& list);
     // From inside: a list around this one stands still until the start time of what this one begins with.

@@ -109,6 +109,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current();
+    if (list_.play.Awaits(owner) && owner->IsEmptyPlaylistItem()) return S_FALSE;    // the wait ends, see EndVainWait
     const Stretch played(ActiveForm(owner));
     if (owner->Breaks().IsOver()) list_.locks.HoldFrames();    // if it repeats, the breaks at its start come first
     if (owner->IsInBreak() && !endList) {

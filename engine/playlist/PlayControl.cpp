@@ -425,16 +425,24 @@ bool PlayControl::TakeBegun(const Item& item) {
     return begun_.ReleaseIf(item) && begunFor_ == list_.scheduler.StartMoment(item.Get());
 }
 
+bool PlayControl::IsToCome(const Item& awaited) const {
+    return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) && !awaited->IsEmptyPlaylistItem();
+}
+
 bool PlayControl::IsVainWait(const Item& awaited) const {
     if (!awaited) return false;
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
-    const bool isToCome = hold && list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
-    return !isToCome || list_.next.UntilStart(awaited) <= 0;
+    return !hold || !IsToCome(awaited) || list_.next.UntilStart(awaited) <= 0;
 }
 
 void PlayControl::EndVainWait() {
     if (!awaited_.Get()) return;
     list_.locks.WhenFree([this] { list_.Later({}, [this] { ReviewWait(); }); });
+}
+
+void PlayControl::WaitOnward() {
+    if (!Waits()) AwaitStart(list_.items.Current());
+    EndVainWait();
 }
 
 void PlayControl::ReviewWait() {
@@ -444,7 +452,7 @@ void PlayControl::ReviewWait() {
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = awaited_.Get();    // once: a start takes it away before its step
     if (!api || !IsVainWait(awaited)) return;
-    if (!list_.items.IsToPlay(awaited) && awaited == list_.items.Current()) {
+    if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last.
         ended_ = Stretch(awaited);
         end_ = End::Paused;

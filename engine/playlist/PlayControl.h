@@ -103,6 +103,7 @@ public:
     }
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
+    bool Waits() const { return awaited_.Get() != nullptr; }
     bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
     // The same, also when a pause, a stop or a position in the item has come since.
     bool HasAwaited(const ItemList::Item& item) const { return item && FindAwaited() == item; }
@@ -118,6 +119,8 @@ public:
     bool TakeBegun(const ItemList::Item& item);    // that time has come
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
+    // The same when that change has moved the list: what it stands on now may have a start time of its own.
+    void WaitOnward();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
     void ForgetEnd() { end_ = End::None; }
     // The same before a seek, which also ends the wait for the start time of another item. When it fails the list stays
@@ -166,6 +169,7 @@ private:
     void SetRunState(double pauseSeconds);
     double PauseLeft() const;
     void SuspendWait();
+    bool IsToCome(const ItemList::Item& awaited) const;
     bool IsVainWait(const ItemList::Item& awaited) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;

@@ -79,7 +79,7 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     if (item->StartTime().Get().type != eZST_Auto) return false;
     ApiHold api(list_.locks, "LeaveToList");    // between two steps it is clear whether the list goes on
     const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted();
-    if (!api || !goesOn || list_.play.HasAwaited(item)) return false;
+    if (!api || !goesOn || list_.play.HasAwaited(item) || NestedList::IsAwaitedToBegin(list_)) return false;
     const int32_t index = list_.items.IndexOf(item), current = list_.items.IndexOf(list_.items.Current());
     int32_t leader = index;
     while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;

@@ -645,6 +645,65 @@ TEST_F(Schedule, GoesOnWhenAHandlerOfThePauseEndsTheWait) {
         }
 }
 
+TEST_F(Schedule, GoesOnWhenItsMarksLeaveOutWhatItWaitsFor) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"})
+        for (const bool isOut : {false, true}) {
+            SCOPED_TRACE(rule + (isOut ? ", out point" : ", in point"));
+            ListThatWaits list(rule);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+            ASSERT_EQ(isOut ? list.file->FileInOutSet(0, 0.2) : list.file->FileInOutSet(0.4, 0), S_OK);
+            list.record.WaitForEvent("EOL");
+            EXPECT_TRUE(list.Pictures().ends_with(isOut ? "4" : " 20-24")) << list.Pictures();
+        }
+}
+
+TEST_F(Schedule, GoesOnWhenANestedListThatItWaitsForChanges) {
+    const struct {
+        const char* name;
+        std::function<void(IZPlaylist*)> change;
+        const char* plays;
+    } cases[] = {
+        {"its first item is skipped",
+         [](IZPlaylist* nested) {
+             ComPtr<IZItem> first;
+             nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+             first.As<IZProps>()->PropsSet(u"skip", u"true");
+         },
+         " 30-34 20-24"},
+        {"it is emptied", [](IZPlaylist* nested) { nested->PlaylistRemoveByIndex(0, -1); }, " 20-24"},
+        {"its marks leave out its first item",
+         [](IZPlaylist* nested) { QueryFor<IZFile>(nested)->FileInOutSet(0.2, 0); }, " 30-34 20-24"},
+    };
+    for (const auto& c : cases)
+        for (const std::string rule : {"pause-in", "pause-out", "stop"})
+            for (const eZStartType follows : {eZST_Off, eZST_Auto}) {
+                SCOPED_TRACE(rule + ", " + c.name + (follows == eZST_Auto ? ", the next one is automatic" : ""));
+                ScheduledList list;
+                list.Set("loop", "false");
+                list.Set("object::schedule_waitstart", rule);
+                list.AddPictures(0, 5);
+                const ComPtr<IZPlaylist> nested = list.Add("", "playlist").As<IZPlaylist>();
+                nested.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
+                const std::string film = MakeClip({.frames = 50});
+                ComPtr<IZItem> first, second;
+                nested->PlaylistAdd(nullptr, BStr(film), u"in=0.4 out=0.6", nullptr, first.Put());
+                nested->PlaylistAdd(nullptr, BStr(film), u"in=1.2 out=1.4", nullptr, second.Put());
+                list.StartAt(first, "13:00:00");
+                second->ItemStartTimeSet(nullptr, follows);
+                list.AddPictures(20, 25);
+                ASSERT_EQ(list.Start(), S_OK);
+                list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+                if (rule == "pause-in") list.WaitForPicture(10);
+                c.change(nested.Get());
+                // There the second one still counts from the first.
+                if (follows == eZST_Auto && std::string(c.name).starts_with("its marks")) list.SetClock("13:00:00.100");
+                list.record.WaitForEvent("EOL");
+                EXPECT_TRUE(list.Pictures().ends_with(c.plays)) << list.Pictures();
+                EXPECT_THAT(list.Pictures(), Not(testing::HasSubstr("10-")));
+            }
+}
+
 TEST_F(Schedule, AHandlerOfThePauseSendsTheListElsewhere) {
     for (const std::string rule : {"pause-in", "pause-out"}) {
         SCOPED_TRACE(rule);
