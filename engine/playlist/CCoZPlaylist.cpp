@@ -497,8 +497,10 @@ HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         list_.play.ReviewBeginning();
         const Item current = WithoutCommand(list_.items.Current());
-        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_))
+        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_)) {
             list_.position.PlaylistPosSet_I(current->Identity(), 0);    // it isn't on air, as the lists around it
+            NotifyContainer_I();    // only now no start time counts from it any more
+        }
         if (list_.items.Current()) list_.next.SettleNext(nullptr);
         return S_OK;
     });

@@ -436,8 +436,7 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
 }
 
 void PlayControl::EndVainWait() {
-    if (!awaited_.Get()) return;
-    list_.locks.WhenFree([this] { list_.Later({}, [this] { ReviewWait(); }); });
+    if (Waits()) list_.Later({}, [this] { ReviewWait(); });    // at once: it opens what follows while this step ends
 }
 
 void PlayControl::WaitOnward() {
