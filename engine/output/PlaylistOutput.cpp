@@ -251,7 +251,9 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         hr = PutOut(channel, source, current.Get());
     }
     if (SUCCEEDED(hr)) stood_.Restart();
-    if (SUCCEEDED(hr) && IsBackgroundItem(source) && timedStop_.Count(content.time, RateOf(content.time))) {
+    const bool isBackground = SUCCEEDED(hr) && IsBackgroundItem(source);
+    if (isBackground && IsClocked_I()) timedStop_.FollowClock();
+    if (isBackground && timedStop_.Count(content.time, RateOf(content.time))) {
         WaitShown();
         hold.Release();
         if (timedStop_.IsOver()) OnStopOver();    // else a client has stopped the list anew

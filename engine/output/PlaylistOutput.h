@@ -31,7 +31,10 @@ public:
 
     // Shows the background for that long in frame time, then tells OnStopOver. 0: no timed stop.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }
-    double TimedStopGet_I() { return timedStop_.Remaining(); }
+    double TimedStopGet_I() {
+        if (IsClocked_I()) timedStop_.FollowClock();
+        return timedStop_.Remaining();
+    }
     bool HasTimedStop_I() { return timedStop_.IsSet(); }
     bool TimedStopEnd_I() { return timedStop_.End(); }    // false: its frames have ended it
 

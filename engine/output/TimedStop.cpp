@@ -6,9 +6,12 @@
 
 namespace nolvaret {
 
+constexpr int64_t kMostApart = 200 * kMillisecond;    // the buffer makes up for less
+
 void TimedStop::Set(double seconds) {
     Hold hold(lock_);
-    remaining_ = ToRefTime(seconds);
+    remaining_ = length_ = ToRefTime(seconds);
+    begin_ = Clock::now();
     isSet_ = remaining_ > 0;
     countedTo_ = kNoTime;
 }
@@ -16,6 +19,14 @@ void TimedStop::Set(double seconds) {
 double TimedStop::Remaining() {
     Hold hold(lock_);
     return ToSeconds(std::max<int64_t>(remaining_, 0));
+}
+
+void TimedStop::FollowClock() {
+    Hold hold(lock_);
+    if (remaining_ <= 0) return;
+    const int64_t left = length_ - std::chrono::nanoseconds(Clock::now() - begin_).count() / 100;
+    // Only a frame ends the stop, or the thread that watches it.
+    if (std::abs(remaining_ - left) > kMostApart) remaining_ = std::max<int64_t>(left, 1);
 }
 
 bool TimedStop::IsSet() {

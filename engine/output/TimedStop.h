@@ -1,6 +1,8 @@
-// The countdown of a playlist's timed stop. It counts the durations of the background's frames, not the clock.
+// The countdown of a playlist's timed stop. It counts the durations of the background's frames, as far as they come.
 #pragma once
 #include <nolvaret/Records.h>
+
+#include <chrono>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -12,6 +14,8 @@ class TimedStop {
 public:
     void Set(double seconds);    // 0: none
     double Remaining();
+    // For a list that plays by the clock: what its background sends late, or not at all, doesn't make the stop longer.
+    void FollowClock();
     bool IsSet();    // also when its time is over, until the list runs again
     // True with the frame that ends it. At that rate it is shown.
     bool Count(const Z_TIME& frame, double rate);
@@ -19,7 +23,11 @@ public:
     bool End();       // false: there was none any more
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     Lock lock_;
+    Clock::time_point begin_ GUARDED_BY(lock_);
+    int64_t length_ GUARDED_BY(lock_) = 0;
     int64_t remaining_ GUARDED_BY(lock_) = 0;
     bool isSet_ GUARDED_BY(lock_) = false;
     int64_t countedTo_ GUARDED_BY(lock_) = kNoTime;    // in the frames' time

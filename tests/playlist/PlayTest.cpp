@@ -801,6 +801,21 @@ TEST(PlaylistPlay, TimedStopEndsByItself) {
     }
 }
 
+// By the clock: what its background doesn't show isn't added at its end.
+TEST(PlaylistPlay, ATimedStopIsNoLongerForABackgroundThatComesLate) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("rate_control", "1");
+    list.Add(MakeClip({.frames = 250}));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    list.file->FilePlayStop(2);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1700));
+    list.playlist->PlaylistBackgroundSet(nullptr, u"red", nullptr, nullptr);
+    list.record.WaitForEvent("start stop-done");
+    EXPECT_LT(list.FramesBetween("stop 2.000", "start stop-done"), 25);
+}
+
 TEST(PlaylistPlay, PausesForSoLong) {
     TestList list;
     list.Set("object::background", "");
