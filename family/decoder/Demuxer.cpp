@@ -35,6 +35,9 @@ constexpr int kMaxWithoutKey = 300;
 // In a program stream only some pictures tell their time, and the others are counted from there. The rest of the one in
 // which reading begins takes the time of the next: so many have to tell theirs until the count is right.
 constexpr int kTimesToBelieve = 3;
+// Of a stream whose tables leave its codec open. FFmpeg holds back all others until it has guessed that: DTS takes
+// eight packets, and what it doesn't know, like SMPTE 302M, would take 2500.
+constexpr const char* kPacketsToGuess = "20";
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
 constexpr int64_t kLateMs = 500;                        // less than what is read ahead lasts
@@ -201,6 +204,7 @@ AVDictionary* Demuxer::MakeOptions() const {
     av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
     av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
+    if (IsRemote(target_)) av_dict_set(&options, "max_probe_packets", kPacketsToGuess, 0);
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(target_) && !NamesStreams(target_)) av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);

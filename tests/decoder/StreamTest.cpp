@@ -290,6 +290,19 @@ struct Heard {
     bool first, later;
 };
 
+// FFmpeg has to guess the codec of SMPTE 302M, and would wait for 5 MB.
+TEST(Stream, OpensSoonWithTheSoundOfStudios) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "studio.ts", .sound = "-c:a s302m -strict -2"}));
+    ASSERT_LT(film.size(), 5'000'000u);
+    Server server(film, false);
+    Player player(server.Url());
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    player.Start();
+    EXPECT_EQ(player.receiver->WaitFor(50).number, 49);
+    EXPECT_TRUE(std::ranges::any_of(player.receiver->sound, IsLoud));
+}
+
 // A studio switches its sound on when the stream plays already; or its camera.
 TEST(Stream, WhatBeginsLaterJoinsIn) {
     for (const auto& [id, isFile] : {std::pair(kSound, false), {kPictures, false}, {kSound, true}}) {
