@@ -21,6 +21,7 @@ constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the
 constexpr double kFewPictures = 0.1;               // fewer come twice or not at all: the others keep both their fields
 constexpr double kSameRate = 0.005;                // 29.97 and 30 are one rate, 24 and 25 are two
 constexpr double kMostAside = 0.75;                // of a frame: a picture at the output's own rate may lie so far off
+constexpr int kTurnsToBelieve = 3;                 // a single step aside by a field makes two
 
 // A pause on the last frame of the media.
 bool IsHeldLast(uint32_t flags) { return (flags & eZFF_Last) && IsPauseRepeat(flags); }
@@ -54,15 +55,16 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     plan.end = base_ + RoundToInt64(next_);
 
     const size_t before = plan.jobs.size();
-    if (TakesEachInput(input, output, rate)) {
+    const bool isTelecined = HasFields(output) && IsTelecined(next_ - begin, output);
+    if (!isTelecined && TakesEachInput(input, output, rate)) {
         const double length = FrameDurationFromRate(output.dblRate, next_ - begin);
         plan.jobs.push_back({Picture::Whole, Slot(position_, position_ + length, time)});
         position_ += length;
     } else {
         // 24 pictures are shown for 2, 3, 2, 3 fields; of 60 fields every sixth is left out for 50.
         const double change = RateChange(input, output, rate);
-        const bool joins =
-            HasFields(output) && (HasFields(input) ? !isHeld && change > kFewPictures : change > kSameRate);
+        const bool joins = isTelecined || (HasFields(output) &&
+                                           (HasFields(input) ? !isHeld && change > kFewPictures : change > kSameRate));
         PlanRateConversion(time, input, output, begin, joins, &plan);
     }
     if (StartsStretch(time.eFFlags)) {
@@ -94,6 +96,15 @@ bool FramePlanner::TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& o
     const double length = FrameDurationFromRate(output.dblRate, 0);
     return !kept_ && RateChange(input, output, rate) < kSameRate &&
            std::abs(position_ + length - next_) < kMostAside * length;
+}
+
+// A film on a DVD says that it has the rate of television, while its pictures last for two and three fields in turn.
+bool FramePlanner::IsTelecined(double length, const Z_VID_PROPS& output) {
+    const double frame = FrameDurationFromRate(output.dblRate, 0);
+    const auto [shorter, longer] = std::minmax({std::exchange(lastLength_, length), length});
+    const bool isInTurn = std::abs(shorter - frame) < kTolerance && std::abs(longer - 1.5 * frame) < kTolerance;
+    turns_ = isInTurn ? turns_ + 1 : 0;
+    return turns_ >= kTurnsToBelieve;
 }
 
 // The output begins at the frame in which the input's time lies.

@@ -123,6 +123,21 @@ TEST_F(FramePlannerTest, PicturesAtTheOutputsRateStayWholeWhereverTheyLie) {
                 }
 }
 
+// On a DVD: two fields of one picture, three of the next. Containers tell the rate of either.
+TEST_F(FramePlannerTest, ATelecinedFilmIsShownByFields) {
+    output = Video(30000 / 1001.0, eZI_Field1First);
+    std::vector<std::string> shown[2];
+    for (const bool tellsFilm : {true, false}) {
+        planner.Reset();
+        input = Video(tellsFilm ? 24000 / 1001.0 : 30000 / 1001.0);
+        const auto begin = [](int i) { return std::llround((i * 5 / 2) * 1001 / 60.0); };
+        for (int i = 0; i < 100; ++i) shown[tellsFilm].push_back(Put(begin(i), begin(i + 1) - begin(i), i == 0));
+    }
+    const auto joined = [](const std::string& text) { return text.find("joined") != text.npos; };
+    EXPECT_EQ(std::ranges::count_if(shown[true], joined), 50);
+    for (int i = 4; i < 100; ++i) EXPECT_EQ(shown[false][i], shown[true][i]) << i;    // by then it's plain
+}
+
 TEST_F(FramePlannerTest, ThirtyPicturesLoseAWholeOneNowAndThenInNtsc) {
     input = Video(30), output = Video(30000 / 1001.0, eZI_Field1First);
     std::map<std::string, int> shown;
