@@ -119,7 +119,7 @@ bool PictureTimeline::Next(Span* span) {
     if (!next_) return false;
 
     const int64_t duration = keysOnly_ ? kLongestKeySpan : FrameDuration();
-    const int64_t longest = keysOnly_ ? kLongestKeySpan : isLive_ ? duration * 3 / 2 : kLongestSpan;
+    const int64_t longest = keysOnly_ ? kLongestKeySpan : isLive_ ? duration * 3 / 2 + kEarly : kLongestSpan;
     const bool isLong = current_->isInPieces || next_->start - current_->start > longest;
     if (isLong && wanted_ != kNoTime && current_->start + duration <= wanted_ + kEarly) {
         current_->start += (wanted_ + kEarly - current_->start) / duration * duration;

@@ -979,6 +979,21 @@ TEST(PictureTimeline, KeepsUpWithFasterPicturesBehindAnOverlap) {
     }
 }
 
+// Its pictures stand for two and three fields in turn. In pieces they would look like one of television.
+TEST(PictureTimeline, KeepsThePicturesOfATelecinedFeedWhole) {
+    MediaStream stream;
+    stream.rate = {30000, 1001};
+    stream.timeBase = {1, 90000};
+    PictureTimeline timeline;
+    timeline.Open(&stream, true);
+    int spans = 0;
+    for (int i = 0; i <= 100; ++i) {
+        timeline.Put({MakePicture(), FromStreamTime((i * 5 / 2) * 3003 / 2, stream.timeBase)}, 0);
+        for (Span span; timeline.Next(&span);) ++spans;
+    }
+    EXPECT_EQ(spans, 100);
+}
+
 // An opening that hangs is left behind, and may go on when its reader is long gone.
 TEST(ReaderOptions, OutliveTheirTree) {
     auto tree = std::make_unique<PropertyTree>();
