@@ -305,16 +305,16 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     }
     list_.owner.Output().TimedStopSet_I(0);    // it belongs to what has ended
     const PlayControl::EndNews news = list_.play.TakeEndNews();
-    const bool isToldTwice = !removed->isReplaced && news != PlayControl::EndNews::Told;    // clients count on both
-    if (isToldTwice) list_.FireEvent("EOL");
     const bool hasLeft = wasCurrent && !list_.items.Current();
     if (hasLeft) list_.play.PassEndUp();
     if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
     const Item background = list_.items.Background();
     const bool hasStopped = background && list_.switcher.IsOnAir(background);    // then nothing changes there
     if (!hasStopped) list_.play.PlaylistStop(hasLeft && list_.IsPlaying() ? wasCurrent : Item());
-    // Behind the stop: a handler may start another document.
+    // Behind the stop: a handler may start what comes next.
+    const bool isToldTwice = !removed->isReplaced && news != PlayControl::EndNews::Told;    // clients count on both
     if (isToldTwice || news == PlayControl::EndNews::Due) list_.FireEvent("EOL");
+    if (isToldTwice && !list_.IsPlaying()) list_.FireEvent("EOL");
 }
 
 void ListEditor::CloseRemoved(const Removed& removed) {

@@ -706,6 +706,21 @@ TEST(PlaylistSteps, AHandlerOfTheEndMayStartAnotherDocument) {
         }
 }
 
+TEST(PlaylistSteps, AHandlerOfTheEndMayStartAFilmInPlaceOfTheRemovedOne) {
+    OnePass list;
+    list.Set("object::on_event.sync", "true");
+    list.Add(LongFilm(), Pictures(0, 49));
+    AtPicture(list, 9, [&] { EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK); });
+    list.listener->onEvent = [&, isFirst = true](const std::string& event) mutable {
+        if (event != "EOL" || !std::exchange(isFirst, false)) return;
+        list.Add(LongFilm(), Pictures(80, 84));
+        EXPECT_EQ(list.Start(), S_OK);
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL", 2);    // of the removal, and of that film
+    EXPECT_THAT(list.Runs(), testing::EndsWith("80-84"));
+}
+
 TEST(PlaylistSteps, StartingACommandItemExecutesIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 4));
