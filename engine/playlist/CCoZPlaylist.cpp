@@ -318,6 +318,7 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
+        const ItemStarter::Move move(list_.starter);
         const HRESULT opened =
             position < 0 ? list_.position.OpenBeginning() : list_.position.OpenTarget(nullptr, -1, position);
         if (FAILED(opened)) return opened;
@@ -523,6 +524,7 @@ void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
 
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
+        const ItemStarter::Move move(list_.starter);
         if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
         NestedList::OwnPlace place(list_);
         const double time = position == 0 ? list_.position.FirstPicture() : position;
@@ -553,6 +555,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
+        const ItemStarter::Move move(list_.starter);
         if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, ListPosition::Reason::Start); FAILED(hr)) return hr;
         NestedList::OwnPlace place(list_);
         ApiHold api(list_.locks, "ItemPlay_I");

@@ -96,6 +96,7 @@ HRESULT Conductor::Take(const Entry& entry) {
     const bool isAtEnd =
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
     if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.starter.WaitForTurn(isOver, isAtEnd);
+    if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.starter.WaitForMove(isOver);
     return entry.stretch.IsOver() ? E_ABORT : entry.step();
 }
 

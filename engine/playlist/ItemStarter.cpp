@@ -868,7 +868,8 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     auto isLate = [&] {
         if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
         // Another item plays in place of the first one, as behind what is on air.
-        const bool isTurn = behind && ((behind->isTurn && !isOnceMore) || NestedList::IsAwaited(list_));
+        const bool isTurn =
+            behind && ((behind->isTurn && !isOnceMore) || standsForMove_ || NestedList::IsAwaited(list_));
         if (!turn && (!isTurn || !IsRemote(item))) return false;
         if (!turn) turn = ItemOpening::Clock::now();
         return !MayStillCome(item, *turn) && CanPlayFrom(FindNext(item));
@@ -1051,6 +1052,14 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
         WaitForNext([&] { return isOver() || (due = findDue()).size() > known; });    // one may be added meanwhile
         if (due.size() <= known) break;
     }
+}
+
+void ItemStarter::WaitForMove(const std::function<bool()>& isOver) {
+    auto goOn = [&] { return IsBeingMoved() && !isOver(); };
+    if (!goOn()) return;
+    standsForMove_ = true;
+    StandWhile(goOn);
+    standsForMove_ = false;
 }
 
 // Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own

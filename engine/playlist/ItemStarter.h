@@ -117,7 +117,13 @@ public:
     bool HasOpenFirst() const;
     // Before the step that brings back what somebody else has closed on air. False: it can't be opened.
     bool OpenAgain(const ItemList::Item& item, const std::function<bool()>& isOver);
-    uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
+    // Around a client's call that moves the list, up to the end of its step. While it waits for what it has asked for,
+    // what is on air may end: the step to what follows there would pause the list, or stop it, and the call come too
+    // late.
+    class Move;
+    bool IsBeingMoved() const { return moves_ > 0; }
+    void WaitForMove(const std::function<bool()>& isOver);    // with the last picture
+    uint64_t EndWaits() { return ++requests_; }               // a client calls; gives the number of that request
     bool IsLatest(uint64_t request) const { return requests_ == request; }
     // The item, or what a command leads to. A command again: nothing else is in the list.
     ItemList::Item BehindCommands(ItemList::Item item) const;
@@ -216,8 +222,21 @@ private:
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};
     std::atomic<uint64_t> requests_{1};    // of clients
-    CAutoObj<CCoZItem> reserve_;           // plays if the next item doesn't open in time
+    std::atomic<int> moves_{0};
+    std::atomic<bool> standsForMove_{false};
+    CAutoObj<CCoZItem> reserve_;    // plays if the next item doesn't open in time
     CAutoObj<CCoZItem> entering_;
+};
+
+class ItemStarter::Move {
+public:
+    explicit Move(ItemStarter& starter) : starter_(starter) { ++starter_.moves_; }
+    ~Move() { --starter_.moves_; }
+    Move(const Move&) = delete;
+    Move& operator=(const Move&) = delete;
+
+private:
+    ItemStarter& starter_;
 };
 
 }    // namespace nolvaret

@@ -60,6 +60,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
 }
 
 HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
+    const ItemStarter::Move move(list_.starter);
     if (HRESULT hr = OpenTarget(nullptr, index, time); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;

@@ -533,6 +533,7 @@ bool PlayControl::StandsAtEnd() const {
 bool PlayControl::IsNextOpening() {
     const uint64_t pause = orders_;
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
+    if (list_.starter.IsBeingMoved()) return true;
     if (opensNextIn_ != pause) {
         if (!list_.starter.MustOpenNext()) return false;
         list_.Later({}, [this, pause] {

@@ -719,6 +719,48 @@ TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
     EXPECT_EQ(seek.get(), S_OK);
 }
 
+// Whatever comes at that film's end: the client has sent the list elsewhere before.
+TEST(RemoteItem, FollowsTheFilmThatEndsWhileAPositionAwaitsIt) {
+    struct Case {
+        const char16_t *option, *value;
+        bool hasNext = false, isSentInPause = false;
+    };
+    for (const auto& [option, value, hasNext, isSentInPause] : {Case{u"pause_out", u""},
+                                                                {u"pause_out", u"", true},
+                                                                {u"pause_out", u"true"},
+                                                                {u"stop_out", u"true"},
+                                                                {u"pause_out", u"0.4", false, true}}) {
+        SCOPED_TRACE(ToUtf8(option) + " " + ToUtf8(value));
+        LateFeed feed;
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("rate_control", "1");
+        list.Add(LongFilm(), Pictures(0, 9)).As<IZProps>()->PropsSet(option, value);
+        if (hasNext) list.Add(LongFilm(), Pictures(100, 149));
+        std::future<HRESULT> position;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            const bool isPaused = (frame.flags & eZFF_Pause) == eZFF_Pause;
+            if (position.valid() || (isSentInPause ? !isPaused : frame.number != 5)) return;
+            list.Add(feed.sender.Url("http"), "read_url.max_wait=3600000 open_url.max_wait=3600000", 0);
+            position = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(0, 0, 0); });
+            while (feed.sender.Callers() == 0) std::this_thread::yield();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        auto waitForPictures = [&](int first, int count) {
+            list.record.WaitUntil([&](auto& entries) {
+                auto isOver = [](auto& entry) { return entry.event == "EOL" || entry.event.starts_with("stop"); };
+                auto isShown = [&](auto& entry) { return entry.number >= first; };
+                return std::ranges::any_of(entries, isOver) || std::ranges::count_if(entries, isShown) >= count;
+            });
+        };
+        waitForPictures(9, 15);
+        feed.isWanted.count_down();
+        EXPECT_EQ(position.get(), S_OK);
+        waitForPictures(300, 8);
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 3[0-9]+-3[0-9]+"));
+    }
+}
+
 // Its sender has hung up, does so once more at the next call, and keeps the one behind that waiting.
 TEST(RemoteItem, HoldsUpNoBackgroundWhenItsListRewinds) {
     const Patience patience;
