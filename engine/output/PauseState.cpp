@@ -53,6 +53,7 @@ PauseState::Ahead PauseState::Turn() {
 
 void PauseState::StandAt(std::optional<int64_t> place) {
     Hold hold(lock_);
+    if (state_ != eRS_Paused && state_ != eRS_Step) return;    // lifted or flushed meanwhile
     place_ = place;
     leaving_ = 0;
 }

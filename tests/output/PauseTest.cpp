@@ -81,6 +81,20 @@ TEST(PauseState, CountsStepsAlsoBehindAFlush) {
     EXPECT_EQ(taken(), 0);
 }
 
+TEST(PauseState, StepsLeadOnFromThePictureThatStands) {
+    PauseState state;
+    for (int i = 0; i < 3; ++i) state.Set(0, eRS_Paused);
+    state.StandAt(7);
+    const PauseState::Ahead ahead = state.Turn();
+    EXPECT_EQ(ahead.steps, 2);
+    EXPECT_EQ(ahead.from, 7);
+    for (eRunState gone : {eRS_WaitBreak, eRS_Running}) {
+        state.Set(0, gone);
+        state.StandAt(7);    // by a thread that hasn't seen that yet
+        EXPECT_FALSE(state.Turn().from);
+    }
+}
+
 class Pause : public testing::Test {
 protected:
     void SetUp() override {
