@@ -156,7 +156,7 @@ void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& inp
     const auto isBefore = [reach](double place, double end) { return place + reach < end; };
 
     if (kept_) {
-        const double second = static_cast<double>(kept_->time.rtStartTime - base_) + shownFor;
+        const double second = static_cast<double>(kept_->time.rtStartTime - base_) + duration / 2;
         if (isBefore(second, next_)) {
             plan->jobs.push_back(
                 {Picture::Joined, kept_->time, kept_->ofKeptSecond, mixesFields && !isBefore(second, middle)});

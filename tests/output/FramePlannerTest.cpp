@@ -138,6 +138,16 @@ TEST_F(FramePlannerTest, ATelecinedFilmIsShownByFields) {
     for (int i = 4; i < 100; ++i) EXPECT_EQ(shown[false][i], shown[true][i]) << i;    // by then it's plain
 }
 
+// The film may end between two frames.
+TEST_F(FramePlannerTest, NoPictureIsLostBehindATelecinedFilm) {
+    output = Video(25, eZI_Field1First);
+    for (int64_t i = 0, begin = 0; i < 20; ++i) {
+        const int64_t length = i < 10 && i % 2 == 1 ? 60 : 40;
+        EXPECT_NE(Put(begin, length, i == 0), "-") << i;
+        begin += length;
+    }
+}
+
 TEST_F(FramePlannerTest, ThirtyPicturesLoseAWholeOneNowAndThenInNtsc) {
     input = Video(30), output = Video(30000 / 1001.0, eZI_Field1First);
     std::map<std::string, int> shown;
