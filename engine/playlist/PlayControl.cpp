@@ -19,6 +19,7 @@ using Item = ItemList::Item;
 
 constexpr std::chrono::seconds kBackgroundDelay{1};
 constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
+constexpr std::chrono::milliseconds kLookAgain{10};
 constexpr int64_t kOnePicture = kSecond / 20;
 constexpr double kInPicture = 0.001;                          // seconds: at 0 a list begins, also backwards
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
@@ -293,6 +294,11 @@ void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
 
 void PlayControl::GoOnAfterStop() {
     const uint64_t stop = stops_;
+    if (list_.starter.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
+        return list_.Later(kLookAgain, [this, stop] {
+            if (stop == stops_ && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
+        });
+    }
     const Item first = FindFirst();
     if (IsDeliveringThread() && list_.starter.MustOpen(first)) {    // the background plays on meanwhile
         return list_.Later({}, [this, stop] {

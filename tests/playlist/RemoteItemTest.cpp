@@ -761,6 +761,26 @@ TEST(RemoteItem, FollowsTheFilmThatEndsWhileAPositionAwaitsIt) {
     }
 }
 
+// That stop lasts until then, or the position would be called off.
+TEST(RemoteItem, FollowsTheTimedStopThatEndsWhileAPositionAwaitsIt) {
+    LateFeed feed;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    list.file->FilePlayStop(0.5);
+    list.Add(feed.sender.Url("http"), "read_url.max_wait=3600000 open_url.max_wait=3600000", 0);
+    auto position = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(0, 0, 0); });
+    for (double left = 1; left > 0 || feed.sender.Callers() == 0; std::this_thread::yield())
+        list.file->FileStateGet(nullptr, &left);
+    feed.isWanted.count_down();
+    EXPECT_EQ(position.get(), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number >= 50; });
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-[0-9]+ 3[0-9]+"));
+}
+
 // Its sender has hung up, does so once more at the next call, and keeps the one behind that waiting.
 TEST(RemoteItem, HoldsUpNoBackgroundWhenItsListRewinds) {
     const Patience patience;
