@@ -86,7 +86,7 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
     const bool isHttp = std::string_view(url).starts_with("http");
-    Part part = input.PartOf(url, *options);
+    Part part = input.PartOf(url, options ? *options : nullptr);
     const int error = isHls && !std::strstr(url, ".m3u") ? input.OpenSegment(feed, place, url, flags, *options, part)
                                                          : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
