@@ -176,7 +176,7 @@ private:
         for (; at + kPacketBytes <= chunk_.size(); at += kPacketBytes) {
             uint8_t* packet = &chunk_[at];
             int& added = line_.added[(packet[1] & 0x1F) << 8 | packet[2]];
-            if (packet[3] & 0x10) packet[3] = uint8_t((packet[3] & 0xF0) | ((packet[3] + added) & 0x0F));
+            packet[3] = uint8_t((packet[3] & 0xF0) | ((packet[3] + added) & 0x0F));
             uint8_t* head = HeadIn(packet);
             const bool lacksTime = head && IsPicture(head) && !(head[7] & 0x40);
             const auto next = lacksTime ? AddDecodingTime(packet, head) : std::vector<uint8_t>();
