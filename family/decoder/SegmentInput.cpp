@@ -127,9 +127,12 @@ SegmentInput::Part SegmentInput::PartOf(std::string_view url, const AVDictionary
 bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
     constexpr std::string_view kBegin = "#EXTM3U";
     char begin[kBegin.size()];
-    const int got = avio_read(&bytes, reinterpret_cast<uint8_t*>(begin), sizeof begin);
-    bytes.buf_ptr -= std::max(got, 0);
-    if (got <= 0 || std::string_view(begin, got) != kBegin) return false;
+    const int got = std::max(avio_read(&bytes, reinterpret_cast<uint8_t*>(begin), sizeof begin), 0);
+    if (got <= bytes.buf_ptr - bytes.buffer)
+        bytes.buf_ptr -= got;
+    else    // it has come in pieces, and the buffer keeps only the last one
+        PutBack(bytes, std::string(begin, got).append(bytes.buf_ptr, bytes.buf_end));
+    if (std::string_view(begin, got) != kBegin) return false;
     const SegmentList list(ReadToEnd(bytes), AddressOf(bytes, url));
     PutBack(bytes, list.text);
     Take(list);
