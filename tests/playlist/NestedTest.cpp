@@ -411,8 +411,7 @@ TEST(NestedPlaylist, MayChangeTheListAroundItAsItBegins) {
     }
 }
 
-// An item that isn't next any more is closed until its turn comes.
-// Index -1 tells them what is on air, a nested list by its own item.
+// Index -1 is what is on air, also a nested list.
 ComPtr<IZItem> FindOnAir(const ComPtr<IZPlaylist>& list) {
     ComPtr<IZItem> item, inner;
     for (ComPtr<IZPlaylist> above = list; above; above = inner.As<IZPlaylist>()) {
@@ -501,6 +500,7 @@ TEST(NestedPlaylist, ShowsTheNewsThatComeAtItsEnd) {
     }
 }
 
+// An item that isn't next any more is closed until its turn comes.
 TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
     TestList list;
     list.Set("loop", "false");

@@ -594,7 +594,7 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
 
 // Films 0-4, 10-14 and 20-24, of which the second is awaited.
 struct ListThatWaits : ScheduledList {
-    explicit ListThatWaits(const std::string& waitRule) : rule(waitRule) {
+    explicit ListThatWaits(const std::string& rule) {
         Set("loop", "false");
         Set("object::schedule_waitstart", rule);
         AddPictures(0, 5);
@@ -609,7 +609,6 @@ struct ListThatWaits : ScheduledList {
         if (how == "automatic") awaited->ItemStartTimeSet(nullptr, eZST_Auto);
         if (how == "too late") StartAt(awaited, "11:59:00");
     }
-    const std::string rule;
     ComPtr<IZItem> awaited, next;
 };
 
