@@ -732,15 +732,14 @@ bool NextItem::TakeTurn(const Item& command) {
     return true;
 }
 
-// The list goes from one item to another by itself. What still lies ahead and has had its turn had a film put in front
-// of it since, and doesn't get another one in this pass.
+// The list goes from one item to another by itself, or comes to the same one again. What lies ahead until it is back at
+// the first and has had its turn had a film put in front of it since, and doesn't get another one in this pass.
 void NextItem::KeepTurns(const Item& from, const Item& to) {
+    const int32_t count = list_.items.Count(), step = list_.owner.PlaybackRate() < 0 ? count - 1 : 1;
+    const int32_t begin = list_.items.IndexOf(to), end = list_.items.IndexOf(from);
     std::vector<int32_t> ahead;
-    Item entry = list_.items.IndexOf(from) >= 0 ? to : Item();
-    for (int32_t left = list_.items.Count(); left > 0 && entry; --left) {
-        entry = list_.items.FindNextPlayable(entry, list_.IsLoop());
-        if (!entry || entry == from) break;
-        const int32_t number = entry->Record()->Number();
+    for (int32_t index = begin; begin >= 0 && end >= 0 && index != end; index = (index + step) % count) {
+        const int32_t number = list_.items.At(index)->Record()->Number();
         if (std::ranges::find(taken_, number) != taken_.end()) ahead.push_back(number);
     }
     taken_ = std::move(ahead);

@@ -257,6 +257,22 @@ TEST(PlaylistSteps, WhatTheHandlerOfACommandPutsBehindTheFilmOnAirComesNext) {
         }
 }
 
+TEST(PlaylistSteps, ACommandRunsInEveryPassBehindAFilmThatComesAgainOrIsLeftOut) {
+    for (const bool isLeftOut : {false, true}) {
+        SCOPED_TRACE(isLeftOut);
+        OnePass list;
+        list.Set("loop", "true");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+        ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"mark", u"0.1", nullptr, nullptr, nullptr), S_OK);
+        if (isLeftOut) {
+            list.Add(LongFilm(), Pictures(20, 24));
+            AtPicture(list, 2, [&] { film.As<IZProps>()->PropsSet(u"skip", u"true"); });
+        }
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("playlist-command", 3);
+    }
+}
+
 // The list has gone on by then, and closes it behind the handler.
 TEST(PlaylistSteps, AHandlerOfAnItemsEndMayAskForItAgain) {
     const std::function<HRESULT(TestList&, IZItem&)> cases[] = {
