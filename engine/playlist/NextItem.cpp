@@ -49,7 +49,7 @@ Item FindPutInFront(PlaylistParts& list, const Item& from, const std::vector<Ite
         if (!entry || entry == from) break;
         if (std::ranges::find(way, entry) == way.end())
             put = put ? put : entry;
-        else if (put)
+        else if (put || entry == way.back())
             return put;
     }
     return nullptr;
@@ -482,7 +482,8 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
 // A handler has removed the last of these entries as its turn came: what follows has that now.
 HRESULT NextItem::GoBehindRemoved(const std::vector<Item>& entries, Where where) {
     const Item after = list_.items.FindPlayableBehind(entries, list_.IsLoop());
-    return after ? NextItemCore(after, {.inTurn = where.inTurn, .starts = where.starts}) : PLAYLIST_E_NO_NEXT;
+    if (!after || (where.inTurn && PlaysNoMore(list_, after))) return PLAYLIST_E_NO_NEXT;
+    return NextItemCore(after, {.inTurn = where.inTurn, .starts = where.starts});
 }
 
 void NextItem::StandOnClosed(const Item& item) {
