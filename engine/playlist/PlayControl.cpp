@@ -47,9 +47,9 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     ApiHold api(list_.locks, "SetPlayState_I");
     if (stop != stops_) return S_OK;    // it came behind this start
     if (!api) {                         // the step under way may be waiting for this thread
-        list_.Later({}, [this, pauseSeconds] {
+        list_.Later({}, [this, pauseSeconds, stop] {
             ApiHold later(list_.locks, "SetPlayState_I");
-            if (list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);
+            if (stop == stops_ && list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);
         });
         return S_OK;
     }
