@@ -365,9 +365,14 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
         if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is
     }
     const uint64_t stops = nested->play.Stops();
-    if (isTurn) entering_ = item;
-    HRESULT hr = isTurn ? item->ItemFilePlayStart() : item->OpenList();
-    if (isTurn) entering_ = nullptr;
+    HRESULT hr = [&] {
+        if (!isTurn) return item->OpenList();
+        const struct Entry {
+            CAutoObj<CCoZItem>& entering;
+            ~Entry() { entering = nullptr; }
+        } entry{entering_ = item};
+        return item->ItemFilePlayStart();
+    }();
     // Its handlers may have turned this list round.
     if (isTurn) item->FollowRate(list_.Rate());
     const bool mayWait = !ListLocks::IsInAnyStep();    // as in OpenFor
