@@ -386,7 +386,7 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
 HRESULT ItemStarter::GoOn(const Item& item) {
     const NestedList nested(item);
     if (!nested || !(nested->IsPlaying() || list_.play.HasEndedOffAir(item))) return item->ItemFilePlayStart();
-    nested->play.GoOnWithOuter(false);
+    nested->play.GoOnWithOuter(false, list_.play.KeepsWaitInside());
     return S_OK;
 }
 

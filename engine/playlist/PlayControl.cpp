@@ -25,10 +25,10 @@ constexpr double kInPicture = 0.001;                          // seconds: at 0 a
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
 
 // A client may have paused the object on air by itself; a nested list does that too, or one inside it.
-void EndItsPause(const Item& playing, bool atTime) {
+void EndItsPause(const Item& playing, bool atTime, bool keepsWait) {
     eZState state = eZS_Closed;
     if (const NestedList nested(playing); nested)
-        nested->play.GoOnWithOuter(atTime);
+        nested->play.GoOnWithOuter(atTime, keepsWait);
     else if (SUCCEEDED(playing->ObjectStateGet(&state)) && state == eZS_Paused)
         playing->ItemFilePlayStart();
 }
@@ -90,9 +90,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = [&] {
         const struct Starting {
-            bool& starts;
-            ~Starting() { starts = false; }
-        } starting{starts_ = true};
+            PlayControl& play;
+            ~Starting() { play.starts_ = play.keepsWaitInside_ = false; }
+        } starting{*this};
+        starts_ = true;
+        keepsWaitInside_ = goesOn_ || pauseSeconds >= 0;
         return PlaylistStart(pauseSeconds);
     }();
     if (SUCCEEDED(hr)) {
@@ -117,16 +119,17 @@ HRESULT PlayControl::StartAtTime() {
     return hr;
 }
 
-void PlayControl::GoOnWithOuter(bool atTime) {
+void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     if (list_.IsPlaying()) list_.conductor.EndSilence();
     ApiHold api(list_.locks, "GoOnWithOuter");
-    if (!api) return list_.Later({}, [this, atTime] { GoOnWithOuter(atTime); });
+    if (!api) return list_.Later({}, [this, atTime, keepsWait] { GoOnWithOuter(atTime, keepsWait); });
     if (!list_.IsPlaying()) return;           // it has ended at this moment
     if (atTime && PauseLeft() > 0) return;    // it begins with that
+    if (keepsWait && FindAwaited()) return;
     SuspendWait();
     ++orders_;
     const bool outer = std::exchange(startsAtTime_, atTime);
-    ChangePlaying(-1);
+    ChangePlaying(-1, keepsWait);
     startsAtTime_ = outer;
 }
 
@@ -182,7 +185,7 @@ bool PlayControl::WaitsBehindCurrent() const {
            list_.next.HasFilmBehind(current);
 }
 
-void PlayControl::ChangePlaying(double pauseSeconds) {
+void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
     const eZState before = list_.owner.ListState();
     // An entry `pause` that the operator steps over: his pause goes on, and no further.
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
@@ -202,7 +205,8 @@ void PlayControl::ChangePlaying(double pauseSeconds) {
         MarkBegun(awaited);
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
-    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing) EndItsPause(playing, startsAtTime_);
+    if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
+        EndItsPause(playing, startsAtTime_, keepsWaitInside);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air

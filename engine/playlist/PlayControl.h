@@ -20,8 +20,11 @@ public:
     HRESULT SetPlayState_I(double pauseSeconds);
     HRESULT StartAtTime();    // of the item that the list stands on: no halt there counts
     // Of a nested list: a client starts the one around it, which ends a pause in both. atTime: that has begun with this
-    // one at its start time, and ends no timed pause.
-    void GoOnWithOuter(bool atTime);
+    // one at its start time, and ends no timed pause. keepsWait: no client starts that one to play on, so what waits
+    // here for a start time waits on.
+    void GoOnWithOuter(bool atTime, bool keepsWait);
+    // In a step that puts this list on air: only into a pause, or since a timed stop is over.
+    bool KeepsWaitInside() const { return keepsWaitInside_; }
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
     // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
     // begun there follows.
@@ -160,7 +163,7 @@ public:
 private:
     void OpenFirst();
     ItemList::Item FindNextStart() const;
-    void ChangePlaying(double pauseSeconds);
+    void ChangePlaying(double pauseSeconds, bool keepsWaitInside = false);
     void StopInPause();
     void TellStop(double seconds, bool hasPlayed);
     void StopOnAir();
@@ -200,6 +203,7 @@ private:
     bool starts_ = false;                                      // and nothing is on air yet
     bool goesOn_ = false;                                      // a timed stop is over: start times count
     bool startsAtTime_ = false;
+    std::atomic<bool> keepsWaitInside_{false};
     double pauseBehindStop_ = -1;    // as for SetPlayState_I
     // Where the list stands, until it is given another position.
     enum class End {

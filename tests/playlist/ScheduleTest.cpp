@@ -1017,6 +1017,37 @@ TEST_F(Schedule, ATimedPauseOrStopInAWaitDoesNotEndIt) {
         }
 }
 
+// Behind a timed stop, and while the list around it is only cued.
+TEST_F(Schedule, ANestedListWaitsOnUntilAClientStartsTheListAroundIt) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const int depth : {1, 2})
+        for (const bool isCued : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (isCued ? "cued, " : "stopped for a time, ") << depth << " deep");
+            ScheduledPass list;
+            list.AddPictures(0, 5);
+            auto films = list.Add("", "playlist").As<IZPlaylist>();
+            ComPtr<IZItem> inner, awaited;
+            if (depth == 2) {
+                films->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inner.Put());
+                films = inner.As<IZPlaylist>();
+            }
+            films->PlaylistAdd(nullptr, BStr(clip), u"in=0.4 out=0.6");
+            films->PlaylistAdd(nullptr, BStr(clip), u"in=0.8 out=1", nullptr, awaited.Put());
+            awaited.As<IZProps>()->PropsSet(u"schedule_waitstart", u"pause-in");
+            list.StartAt(awaited, "13:00:00");
+            list.AddPictures(30, 35);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(20);
+            list.file->FilePlayStop(isCued ? 0 : 0.2);
+            if (isCued) list.file->FilePlayPause(0);
+            list.record.WaitForFrames(list.record.Frames().size() + 20);
+            EXPECT_EQ(list.Pictures(), "0-4 10-14 20");
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), "0-4 10-14 20-24 30-34");
+        }
+}
+
 // The clock runs it while the film before it plays, and then a client skips it for a moment.
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
