@@ -407,7 +407,7 @@ void ListEditor::PlaylistClose(bool keepItems) {
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
     list_.play.AwaitStart(nullptr);
-    list_.play.ForgetBegun();
+    if (!keepItems) list_.play.ForgetBegun();
     // Clients hear what leaves the air of the list, and not that its background goes with it.
     list_.switcher.SwitchWithTransition(plays ? current : Item(), nullptr, SwitchMode::Onward);
     for (const Item& silent : {background, plays ? Item() : current})

@@ -59,7 +59,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         return S_OK;
     }
     const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : suspended_.Get();
-    ForgetBegun();
+    if (endNews_ == EndNews::Told) ForgetBegun();    // it starts anew
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
         if (FAILED(hr) && hr != E_ABORT) return hr;
@@ -425,6 +425,7 @@ void PlayControl::WaitOn(const Item& item) {
 void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
     begunFor_ = list_.scheduler.StartMoment(item.Get());
+    begunIn_ = Forgotten();
     begun_ = item;
     const NestedList nested(item);
     if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
@@ -432,7 +433,13 @@ void PlayControl::MarkBegun(const Item& item) {
 }
 
 bool PlayControl::TakeBegun(const Item& item) {
-    return begun_.ReleaseIf(item) && begunFor_ == list_.scheduler.StartMoment(item.Get());
+    return begun_.ReleaseIf(item) && begunFor_ == list_.scheduler.StartMoment(item.Get()) && begunIn_ == Forgotten();
+}
+
+// A nested list closes behind its turn, so what happens to the lists around it counts there too.
+uint64_t PlayControl::Forgotten() const {
+    const NestedList outer = NestedList::Around(list_);
+    return forgotten_ + (outer ? outer->play.Forgotten() : 0);
 }
 
 bool PlayControl::IsToCome(const Item& awaited) const {

@@ -1264,6 +1264,34 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     }
 }
 
+// It has closed by then, and what happens to the list around it counts as in a flat one.
+TEST_F(Schedule, AFilmThatAClientStartsOutOfTheWaitOfANestedListPlaysOnce) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const bool isStopped : {false, true}) {
+        SCOPED_TRACE(isStopped ? "stopped behind it" : "played on");
+        ScheduledPass list;
+        list.AddPictures(0, 5);
+        const auto films = list.Add("", "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> awaited;
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=0.4 out=0.6");
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=0.8 out=1", nullptr, awaited.Put());
+        awaited.As<IZProps>()->PropsSet(u"schedule_waitstart", u"pause-in");
+        list.StartAt(awaited, "13:00:00");
+        list.Task("13:00:00.040", "later");
+        list.AddPictures(60, 110);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(20);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(75);    // the nested list is closed by now
+        if (isStopped) list.file->FilePlayStop(0);
+        list.SetClock("12:59:59.900");
+        list.record.WaitForEvent("later");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex(isStopped ? "0-4 10-14 20-24 60-[78]. 20-24 60-109"
+                                                                     : "0-4 10-14 20-24 60-109"));
+    }
+}
+
 // Its time is taken away until that moment has passed; the next day it comes again.
 TEST_F(Schedule, AStartByAClientUsesUpOneTimeOnly) {
     using Change = std::function<void(const ComPtr<IZItem>&)>;
