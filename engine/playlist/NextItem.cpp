@@ -317,7 +317,6 @@ NextItem::Wait NextItem::FindWaitInside() const {
     return wait;
 }
 
-// This nested list comes on air in its turn, and stands on the item that it begins with.
 void NextItem::PassOverEarly() {
     ApiHold api(list_.locks, "PassOverEarly");
     const Item first = api ? list_.items.Current() : Item();

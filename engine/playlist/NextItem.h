@@ -41,6 +41,8 @@ public:
     int64_t UntilStart(const ItemList::Item& item) const;
     bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now
     bool StopsBefore(const ItemList::Item& awaited) const;    // and stop until then
+    // The list is about to go on air in its turn: from an item whose rule is "skip" to what plays in its place.
+    void PassOverEarly();
     // From a command to the item that it stands for, which goes on.
     void ReturnFromCommand();
     // The start time of a command has come that the list waits for.
@@ -103,7 +105,6 @@ private:
     WaitRule RuleNow(const ItemList::Item& item) const;
     Wait FindWait(const ItemList::Item& item) const;
     Wait FindWaitInside() const;
-    void PassOverEarly();
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
     ItemList::Item FindPrepared() const;

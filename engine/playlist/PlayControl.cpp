@@ -256,6 +256,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     }
     ++orders_;
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
+    if (list_.IsPlaying()) resumes_ = Stretch(inTurn ? Item() : WithoutCommand(list_.items.Current()));
     pauseBehindStop_ = pause;
     list_.owner.Output().TimedStopSet_I(seconds);
     if (StandsAtEnd())
@@ -313,6 +314,7 @@ void PlayControl::GoOnAfterStop() {
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    ReviewBehindStop();
     const Item early = FindEarly(), awaited = early ? early : awaited_.Get();
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
@@ -320,6 +322,23 @@ void PlayControl::GoOnAfterStop() {
     SetPlayState_I(early ? 0 : pauseBehindStop_);
     goesOn_ = false;
     if (FindEarly()) WaitOn(early);
+}
+
+// An edit may have put another item into the place of what the list had come to, or given that a start time.
+void PlayControl::ReviewBehindStop() {
+    if (endNews_ != EndNews::Due || FindAwaited() || WaitsBehindCurrent()) return;
+    const Item before = list_.items.Current(), first = list_.position.FindFirst();
+    const bool isKnown = resumes_.IsOf(first) || first == begun_.Get();
+    if (!first || isKnown || first->IsCommand() || !list_.next.IsEarly(first)) return;
+    if (first != before) {
+        list_.items.SetCurrent(first);
+        list_.starter.InitCur(first);
+        list_.next.SettleNext(before);
+    }
+    list_.next.PassOverEarly();
+    if (first != list_.items.Current()) return;
+    AwaitStart(first);
+    SuspendWait();
 }
 
 // ---- At the end of an item ----
@@ -539,6 +558,7 @@ void PlayControl::Leaving::Undo() {
         play_.suspended_ = suspended_;
     }
     if (!play_.missed_.Get()) play_.missed_ = missed_;
+    play_.resumes_ = resumes_;
 }
 
 bool PlayControl::StandsAtEnd() const {

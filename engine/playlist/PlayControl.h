@@ -1,6 +1,7 @@
 // Start, pause and stop of the list as a whole.
 #pragma once
 #include <atomic>
+#include <utility>
 
 #include "playlist/ItemStarter.h"
 #include "playlist/Stretch.h"
@@ -180,6 +181,7 @@ private:
     bool IsVainWait(const ItemList::Item& awaited) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
+    void ReviewBehindStop();
     void WaitOn(const ItemList::Item& item);
     void ReviewWait();
     void WatchTimedStop(double seconds, uint64_t stop);
@@ -238,6 +240,8 @@ private:
     std::atomic<uint64_t> endCount_{0};    // ends of the list
     Stretch pausedOn_;                     // the list was stopped in a pause on its picture
     Stretch stoppedIn_;                    // of a nested list that was on air
+    // Plays behind a timed stop whatever its start time: it was on air, or a client has sent the list there since.
+    Stretch resumes_;
     std::atomic<int> openingFirst_{0};
 };
 
@@ -248,7 +252,8 @@ public:
           end_(play.end_.exchange(End::None)),
           awaited_(play.awaited_.Get()),
           suspended_(play.suspended_.Get()),
-          missed_(play.missed_.Exchange(nullptr)) {
+          missed_(play.missed_.Exchange(nullptr)),
+          resumes_(std::exchange(play.resumes_, Stretch(goal))) {
         play.isSought_ = play.HasAwaited(goal);
         if (!play.isSought_) play.AwaitStart(nullptr);
     }
@@ -258,6 +263,7 @@ private:
     PlayControl& play_;
     const End end_;
     const ItemList::Item awaited_, suspended_, missed_;
+    const Stretch resumes_;
 };
 
 }    // namespace nolvaret

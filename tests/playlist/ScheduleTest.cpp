@@ -1048,6 +1048,45 @@ TEST_F(Schedule, ANestedListWaitsOnUntilAClientStartsTheListAroundIt) {
         }
 }
 
+TEST_F(Schedule, WhatComesNextSinceAnEditInATimedStopWaitsForItsTime) {
+    using Edit = std::function<void(ScheduledList&, const ComPtr<IZItem>&)>;
+    const struct {
+        const char* name;
+        Edit edit;
+        std::string pictures;
+    } edits[] = {
+        {"removed", [](auto& list, auto&) { list.playlist->PlaylistRemoveByIndex(1, 0); }, "40-44"},
+        {"skipped", [](auto&, auto& item) { item.template As<IZProps>()->PropsSet(u"skip", u"true"); }, "40-44"},
+        {"with a time", [](auto&, auto& item) { StartAt(item, "13:00:00"); }, "10-29 40-44"},
+        // That is no turn of the list.
+        {"sent there", [](auto& list, auto&) { list.playlist->PlaylistPosSet(2, 0, 0); }, ""},
+    };
+    for (const auto& c : edits)
+        for (const std::string rule : {"stop", "pause-in"}) {
+            SCOPED_TRACE(c.name + (", " + rule));
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", rule);
+            list.AddPictures(0, 5).As<IZProps>()->PropsSet(u"stop_out", u"1");
+            const ComPtr<IZItem> item = list.AddPictures(10, 30);
+            const ComPtr<IZItem> last = list.AddPictures(40, 45);
+            const bool isSent = c.pictures.empty(), isLast = c.pictures == "40-44" || isSent;
+            if (isLast) list.StartAt(last, "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(eZS_Stopped);
+            c.edit(list, item);
+            if (isSent) {
+                list.record.WaitForEvent("EOL");
+                EXPECT_EQ(list.Pictures(), "0-4 40-44");
+                continue;
+            }
+            list.record.WaitForFrames(list.record.Frames().size() + 40);
+            EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( [14]0)?"));
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), "0-4 " + c.pictures);
+        }
+}
+
 // The clock runs it while the film before it plays, and then a client skips it for a moment.
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
