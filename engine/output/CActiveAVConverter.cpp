@@ -487,6 +487,7 @@ HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME&
     if (hr == Z_E_TIMEOUT) {
         IncrementNodeAttribute(Statistics(), "video.skipped");
         skippedNext_ = breakNext_ = true;
+        feeder->sound.LeaveOut(time);
     }
     return hr;
 }

@@ -72,6 +72,16 @@ void ConverterSound::CountSamples(const Z_AUD_PROPS& format, double duration) {
     feeder_.Count(format, duration);
 }
 
+// Seen from the queue's end: an earlier frame may still take its own sound.
+void ConverterSound::LeaveOut(const Z_TIME& time) {
+    Hold hold(lock_);
+    const auto fromEnd = [&](int64_t place) {
+        return static_cast<int32_t>(AudioPropsTimeToSamples(&buffer_.Format(), std::max<int64_t>(end_ - place, 0)));
+    };
+    const int32_t held = buffer_.GetLengthSamples();
+    CutSound(buffer_, std::max(held - fromEnd(time.rtStartTime), 0), held - fromEnd(time.rtEndTime));
+}
+
 void ConverterSound::PutBack() {
     Hold hold(lock_);
     feeder_.PutBack();

@@ -50,6 +50,8 @@ public:
     int32_t NextSamples(const Z_AUD_PROPS& format, double duration);
     void CountSamples(const Z_AUD_PROPS& format, double duration);
 
+    // An output frame of that time is left out: so is what has come of its sound.
+    void LeaveOut(const Z_TIME& time);
     // The last frame with sound hasn't gone out.
     void PutBack();
     // The last frame was longer than what the item had for it, as at its end: for so long, in 100 ns, its sound is made

@@ -92,6 +92,26 @@ TEST(ConvertLive, LosesFramesRatherThanTime) {
     player->Close();
 }
 
+TEST(ConvertLive, ALostPictureTakesItsSoundWithIt) {
+    for (int lost : {1, 2}) {
+        SCOPED_TRACE(lost);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 2);
+        std::latch release(1);
+        player->onFrame = [&](IUnknown*, IZFFrame_I*) { return release.wait(), S_OK; };
+        Source source(Video(25));
+        while (player->Statistic("video.skipped") < lost) player->Put(source.Next(kLive).Get());
+        release.count_down();
+        for (int i = 0; i < 8; ++i) player->Put(source.Next(kLive).Get());
+        const std::vector<Sent> all = player->WaitFor(6);
+        player->Close();
+        for (const Sent& sent : all) {
+            if (sent.Flags() & eZFF_AddedFrame) continue;
+            EXPECT_EQ(sent.Sound().at(1000), Source::ValueAt(sent.Start() * 48 / 10000 + 1000)) << sent.Picture();
+        }
+    }
+}
+
 // Times of live sources jump; those of their file object don't.
 TEST(ConvertLive, FilesGetOneLineOfTimes) {
     auto player = MakeObject<Player>(CActiveAVConverter::Player::File);
