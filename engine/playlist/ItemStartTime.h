@@ -48,6 +48,14 @@ public:
         return {leaderTime_.load(std::memory_order_relaxed), leaderIsSecond_.load(std::memory_order_relaxed)};
     }
 
+    // A client has begun the item ahead of this moment, which counts no more while `count` stays the same: see
+    // PlayControl::MarkBegun. An automatic time moves with others.
+    void UseUp(int64_t moment, uint64_t count) {
+        usedUp_ = moment;
+        usedUpIn_ = count;
+    }
+    bool IsUsedUp(int64_t moment, uint64_t count) const { return usedUp_ == moment && usedUpIn_ == count; }
+
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
 
@@ -61,6 +69,8 @@ private:
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};    // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
+    std::atomic<int64_t> usedUp_{kNoTime};
+    std::atomic<uint64_t> usedUpIn_{0};
 };
 
 }    // namespace nolvaret

@@ -245,8 +245,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
         list_.locks.HoldFrames();    // or the picture behind those that the film has shown would come first
         goal.item->CallOffNews();
     }
+    if (list_.IsPlaying() && goal.item != list_.items.Current() && !list_.play.HasAwaited(goal.item))
+        list_.play.ForgetBegun();
     PlayControl::Leaving leaving(list_.play, starts ? Item() : goal.item);
-    if (list_.IsPlaying() && goal.item != list_.items.Current()) list_.play.ForgetBegun();
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();
     if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : -1);    // not as it rewinds

@@ -328,8 +328,7 @@ void PlayControl::GoOnAfterStop() {
 void PlayControl::ReviewBehindStop() {
     if (endNews_ != EndNews::Due || FindAwaited() || WaitsBehindCurrent()) return;
     const Item before = list_.items.Current(), first = list_.position.FindFirst();
-    const bool isKnown = resumes_.IsOf(first) || first == begun_.Get();
-    if (!first || isKnown || first->IsCommand() || !list_.next.IsEarly(first)) return;
+    if (!first || first->IsCommand() || resumes_.IsOf(first) || HasBegun(first) || !list_.next.IsEarly(first)) return;
     if (first != before) {
         list_.items.SetCurrent(first);
         list_.starter.InitCur(first);
@@ -443,16 +442,20 @@ void PlayControl::WaitOn(const Item& item) {
 
 void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
-    begunFor_ = list_.scheduler.StartMoment(item.Get());
-    begunIn_ = Forgotten();
-    begun_ = item;
+    item->StartTime().UseUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
     const NestedList nested(item);
     if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
         nested->play.MarkBegun(first);
 }
 
 bool PlayControl::TakeBegun(const Item& item) {
-    return begun_.ReleaseIf(item) && begunFor_ == list_.scheduler.StartMoment(item.Get()) && begunIn_ == Forgotten();
+    const bool hasBegun = HasBegun(item);
+    item->StartTime().UseUp(kNoTime, 0);
+    return hasBegun;
+}
+
+bool PlayControl::HasBegun(const Item& item) const {
+    return item->StartTime().IsUsedUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
 }
 
 // A nested list closes behind its turn, so what happens to the lists around it counts there too.

@@ -119,10 +119,7 @@ public:
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
     // stopped, started anew or sent to another item before.
     void MarkBegun(const ItemList::Item& item);
-    void ForgetBegun() {
-        begun_ = nullptr;
-        ++forgotten_;
-    }
+    void ForgetBegun() { ++forgotten_; }
     bool TakeBegun(const ItemList::Item& item);    // that time has come
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
@@ -177,6 +174,7 @@ private:
     double PauseLeft() const;
     void SuspendWait();
     bool IsToCome(const ItemList::Item& awaited) const;
+    bool HasBegun(const ItemList::Item& item) const;
     uint64_t Forgotten() const;
     bool IsVainWait(const ItemList::Item& awaited) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
@@ -229,11 +227,9 @@ private:
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_;
     CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
-    std::atomic<bool> isSought_{false};    // a client has sent the list to the one that it awaits
-    CAutoObj<CCoZItem> begun_;
-    std::atomic<int64_t> begunFor_{0};    // the moment that is used up; an automatic one moves with others
-    std::atomic<uint64_t> forgotten_{0}, begunIn_{0};    // how often; the count of this list and those around it then
-    CAutoObj<CCoZItem> silent_;                          // until the list runs again: see IsSilentBehind
+    std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
+    std::atomic<uint64_t> forgotten_{0};      // how often: what has begun before that counts no more
+    CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
     std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I

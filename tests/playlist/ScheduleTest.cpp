@@ -1331,6 +1331,29 @@ TEST_F(Schedule, AFilmThatAClientStartsOutOfTheWaitOfANestedListPlaysOnce) {
     }
 }
 
+TEST_F(Schedule, SeveralItemsThatAClientStartsOutOfTheirWaitsPlayOnce) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
+        SCOPED_TRACE(rule);
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 5);
+        const ComPtr<IZItem> first = list.AddPictures(10, 15), second = list.AddPictures(60, 110);
+        list.StartAt(first, "13:00:00");
+        list.StartAt(second, "14:00:00");
+        list.Task("13:00:00.040", "later");
+        ASSERT_EQ(list.Start(), S_OK);
+        for (const auto& item : {first, second}) {
+            list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+            EXPECT_EQ(item->FilePlayStart(), S_OK);
+            list.WaitForPicture(item == first ? 12 : 62);
+        }
+        list.SetClock("12:59:59.900");
+        list.record.WaitForEvent("later");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 60-109");
+    }
+}
+
 // Its time is taken away until that moment has passed; the next day it comes again.
 TEST_F(Schedule, AStartByAClientUsesUpOneTimeOnly) {
     using Change = std::function<void(const ComPtr<IZItem>&)>;
