@@ -72,6 +72,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (WaitsBehindCurrent()) {
         const uint64_t orders = orders_;
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
+        if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();    // only that time starts the list now
         if (hr == PLAYLIST_S_WAITS) return S_OK;
         if (hr == PLAYLIST_E_END) ListEnded();
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
@@ -219,8 +220,10 @@ void PlayControl::SetRunState(double pauseSeconds) {
         silent_ = nullptr;
         isShortStop_ = false;
     }
-    if (pauses && leavesPause_)
-        list_.owner.Output().PauseOn_I(pauseSeconds);    // another picture would be the last one, and end once more
+    // Another picture would be the last one, and end once more. A client who pauses a list that waits there ends no
+    // wait.
+    if (pauses && (leavesPause_ || (end_ == End::Paused && suspended_.Get())))
+        list_.owner.Output().PauseOn_I(pauseSeconds);
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);

@@ -629,6 +629,22 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
             }
 }
 
+TEST_F(Schedule, StaysPausedWhenTheTimeThatItWaitsForIsTakenAway) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
+        SCOPED_TRACE(rule);
+        ListThatWaits list(rule);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+        EXPECT_EQ(list.file->FilePlayPause(0), S_OK);
+        list.End("removed");
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));    // nothing tells that it stays
+        EXPECT_FALSE(list.Pictures().ends_with("24")) << list.Pictures();
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_TRUE(list.Pictures().ends_with("20-24")) << list.Pictures();
+    }
+}
+
 TEST_F(Schedule, GoesOnWhenAHandlerOfThePauseEndsTheWait) {
     for (const std::string rule : {"pause-in", "pause-out"})
         for (const std::string how : {"removed", "skipped", "without a time", "automatic", "too late"}) {
