@@ -33,6 +33,11 @@ void EndItsPause(const Item& playing, bool atTime, bool keepsWait) {
         playing->ItemFilePlayStart();
 }
 
+// Since it has ended so, a client has moved the item's marks, queued another target or added a break there.
+bool GetsMoreAtEnd(PlaylistParts& list, const Stretch& ended, const Item& item) {
+    return ended.IsOver() || ActiveForm(item)->HasWaitingTarget() || list.breaks.GetsMoreAtEnd(item);
+}
+
 }    // namespace
 
 // ---- As clients ask for it ----
@@ -69,6 +74,11 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
     ReturnToMissed();
+    const Item left = list_.items.Current();
+    if (end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
+        end_ = End::None;
+        ended_ = Stretch();
+    }
     if (WaitsBehindCurrent()) {
         const uint64_t orders = orders_;
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
@@ -402,12 +412,10 @@ void PlayControl::StopAtEnd() {
     if (list_.IsPlaying()) PlaylistStop();
 }
 
-// The next start goes on as one in the pause would: with what follows, unless a client has moved the marks of the item
-// since it ended, queued another target or added a break there.
+// The next start goes on as one in the pause would: with what follows, unless the item has got more by then.
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
-    const bool isOver = (StandsBehind(current) || StandsBehind(held)) && !ActiveForm(held)->HasWaitingTarget() &&
-                        !list_.breaks.GetsMoreAtEnd(held);
+    const bool isOver = (ended_.IsOf(current) || ended_.IsOf(held)) && !GetsMoreAtEnd(list_, ended_, held);
     if (held != current && list_.items.IndexOf(held) >= 0) list_.next.ReturnFromCommand();    // which has had its turn
     if (isOver) return StopAtEnd();
     ended_ = Stretch();

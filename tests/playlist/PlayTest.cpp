@@ -816,6 +816,35 @@ TEST(PlaylistPlay, ATimedStopIsNoLongerForABackgroundThatComesLate) {
     EXPECT_LT(list.FramesBetween("stop 2.000", "start stop-done"), 25);
 }
 
+// As a start out of the pause does.
+TEST(PlaylistPlay, AStartPlaysWhatTheItemGetsWhileTheListIsStoppedBehindIt) {
+    const struct {
+        const char* name;
+        std::function<void(const ComPtr<IZItem>&)> edit;
+        const char* runs;
+    } cases[] = {{"nothing", [](const ComPtr<IZItem>&) {}, "0-4 40-44"},
+                 {"a break",
+                  [](const ComPtr<IZItem>& item) {
+                      item.As<IZBreaks>()->BreaksAdd(9, nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)), nullptr);
+                  },
+                  "0-4 100-104 40-44"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 4));
+        list.Add(LongFilm(), Pictures(40, 44));
+        item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("pause 0.000");
+        list.file->FilePlayStop(0);
+        item.As<IZProps>()->PropsSet(u"pause_out", u"");    // else it pauses at its new end
+        c.edit(item);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), c.runs);
+    }
+}
+
 TEST(PlaylistPlay, PausesForSoLong) {
     TestList list;
     list.Set("object::background", "");
