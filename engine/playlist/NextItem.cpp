@@ -302,7 +302,7 @@ NextItem::Wait NextItem::FindWait(const Item& item) const {
     return nested && own.left <= 0 ? nested->next.FindWaitInside() : own;
 }
 
-// Of this nested list, up to the first item that plays in its next turn.
+// Of this nested list, up to the first item that plays in its next turn: not one that couldn't be opened ahead of it.
 NextItem::Wait NextItem::FindWaitInside() const {
     Wait wait{WaitRule::Play, 0, false};
     ListHold hold(list_.locks, LockMode::Read, "FindWaitInside");
@@ -311,7 +311,9 @@ NextItem::Wait NextItem::FindWaitInside() const {
     for (int32_t left = list_.items.Count(); first && left > 0; --left) {
         wait = FindWait(first);
         if (wait.Now() == WaitRule::Skip && FindUnscheduled(first)) wait.left = 0;
-        if (wait.left > 0 || !first->IsCommand()) break;
+        const bool isMissing =
+            list_.starter.ReadinessOf(first) != Readiness::Ready && first->Record()->opening.Get().EndedInVain();
+        if (wait.left > 0 || !(first->IsCommand() || isMissing)) break;
         first = list_.items.FindNextPlayable(first, false);
     }
     return wait;

@@ -243,6 +243,12 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.starter.FindStandIn(item));
     if (mustBeThere && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
         const int32_t index = list_.items.IndexOf(item);
+        if (NestedList::IsAwaitedToBegin(list_) && item == list_.play.FindFirst()) {
+            ItemOpening& opening = item->Record()->opening;
+            opening.MarkReported(opening.Get().turns);    // or the start that follows tells it again
+            list_.owner.NotifyContainer_I();              // the list around this one goes on with what follows here
+            return S_OK;
+        }
         if (kind == StartTime::Item)
             list_.Later({}, [this, time = start.time.time, index] { LeaveTimeToNext(time, index); });
         return E_FAIL;

@@ -1265,6 +1265,56 @@ TEST_F(Schedule, NothingPlaysInPlaceOfWhatIsMissingBeforeItsOwnTime) {
     }
 }
 
+TEST_F(Schedule, ANestedListThatBeginsWithAMissingFilmWaitsForTheSameTime) {
+    const struct {
+        bool hasBackground;
+        std::vector<std::string> times;    // of the missing film, and of the one behind it
+        int depth;
+        std::string pictures;
+    } cases[] = {{true, {"13:00:00", ""}, 1, "0-4 10-14 20-24 30-34"},
+                 {false, {"13:00:00", ""}, 2, "0-4 10-14 20-24 30-34"},
+                 {true, {"", "13:00:00"}, 1, "0-4 10-14 20-24 30-34"},
+                 {false, {"", "13:00:00"}, 2, "0-4 10-14 20-24 30-34"},
+                 {true, {"12:30:00", "13:00:00"}, 1, "0-4 10-14 20-24 30-34"},
+                 {true, {"13:00:00"}, 1, "0-4 30-34"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << testing::PrintToString(c.times) << ", depth " << c.depth);
+        ScheduledPass list;
+        list.Set("object::background", c.hasBackground ? "blue" : "");
+        list.AddPictures(0, 5);
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (int depth = c.depth; depth > 0; --depth) list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+        list.playlist.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        Record inside;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(inside));
+        list.playlist.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        std::vector<ComPtr<IZItem>> items{list.Add("/nowhere.mp4")};
+        if (c.times.size() > 1) {
+            items.push_back(list.AddPictures(10, 15));
+            list.AddPictures(20, 25);
+        }
+        list.playlist = outer;
+        for (size_t i = 0; i < items.size(); ++i)
+            if (!c.times[i].empty()) list.StartAt(items[i], c.times[i]);
+        list.AddPictures(30, 35);
+        ASSERT_EQ(list.Start(), S_OK);
+        const eZState waits = c.hasBackground ? eZS_Stopped : eZS_Paused;
+        list.WaitForState(waits);
+        if (c.times[0] == "12:30:00") list.SetClock("12:29:59.900");
+        list.record.WaitForFrames(list.record.Frames().size() + 10);
+        EXPECT_EQ(list.State(), waits);
+        EXPECT_EQ(list.Pictures(), "0-4");
+        list.SetClock("12:59:59.900");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), c.pictures);
+        const std::vector<std::string> events = inside.Events();
+        const auto end = std::ranges::find(events, "EOF");
+        if (!c.times[0].empty()) {
+            EXPECT_EQ(std::count(events.begin(), end, "openfailed 0x80070002"), 1) << testing::PrintToString(events);
+        }
+    }
+}
+
 TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
     const struct {
         std::string rule;
