@@ -75,7 +75,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     RewindAfterEnd();
     ReturnToMissed();
     const Item left = list_.items.Current();
-    if (end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
+    if (!awaited && end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
         end_ = End::None;
         ended_ = Stretch();
     }
