@@ -283,7 +283,10 @@ HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
 }
 
 HRESULT CCoZPlaylist::FilePlayStart() {
-    return ComCall([&] { return list_.play.SetPlayState_I(-1); });
+    return ComCall([&] {
+        list_.next.LetTurnsLapse();
+        return list_.play.SetPlayState_I(-1);
+    });
 }
 
 HRESULT CCoZPlaylist::FilePlayPause(double seconds) {

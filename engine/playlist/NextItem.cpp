@@ -460,7 +460,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         nested->next.PassOverEarly();
 
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(started.Get()));
-    const bool keepsTurns = where.inTurn && !taken_.empty() && takenIn_ == list_.breaks.Moves();
+    const bool keepsTurns = where.inTurn && keepsTaken_ && !taken_.empty() && takenIn_ == list_.breaks.Moves();
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
@@ -731,6 +731,7 @@ bool NextItem::TakeTurn(const Item& command) {
     const int32_t number = command->Record()->Number();
     if (std::ranges::find(taken_, number) != taken_.end() || !list_.scheduler.TakeRun(command.Get())) return false;
     taken_.push_back(number);
+    keepsTaken_ = true;
     return true;
 }
 

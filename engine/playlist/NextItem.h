@@ -45,6 +45,8 @@ public:
     void PassOverEarly();
     // From a command to the item that it stands for, which goes on.
     void ReturnFromCommand();
+    // A client starts the list: it may have edited it, and commands that it comes to again run again.
+    void LetTurnsLapse() { keepsTaken_ = false; }
     // The start time of a command has come that the list waits for.
     HRESULT GoOnWithCommand(const ItemList::Item& command);
 
@@ -153,7 +155,8 @@ private:
     // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
     // when it is started while it waits behind them for a start time, or when a handler puts an item in front of them.
     std::vector<int32_t> taken_;
-    uint64_t takenIn_ = 0;    // BreakPlayer::Moves
+    uint64_t takenIn_ = 0;                   // BreakPlayer::Moves
+    std::atomic<bool> keepsTaken_{false};    // over the next item, too
 };
 
 }    // namespace nolvaret
