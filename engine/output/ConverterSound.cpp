@@ -75,7 +75,7 @@ void ConverterSound::CountSamples(const Z_AUD_PROPS& format, double duration) {
 // Seen from the queue's end: an earlier frame may still take its own sound.
 void ConverterSound::LeaveOut(const Z_TIME& time) {
     Hold hold(lock_);
-    const auto fromEnd = [&](int64_t place) {
+    const auto fromEnd = [&](int64_t place) REQUIRES(lock_) {
         return static_cast<int32_t>(AudioPropsTimeToSamples(&buffer_.Format(), std::max<int64_t>(end_ - place, 0)));
     };
     const int32_t held = buffer_.GetLengthSamples();
