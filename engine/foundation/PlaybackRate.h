@@ -1,10 +1,19 @@
-// How fast an object can play.
+// How fast an object can play, and which way.
 #pragma once
+#include <nolvaret/ComPtr.h>
+#include <nolvaret/Interfaces.h>
+
 #include <cmath>
 
 namespace nolvaret {
 
 // In either direction. False for what is no number.
 inline bool IsPlaybackRate(double rate) { return std::abs(rate) <= 100; }
+
+inline bool PlaysBackwards(IUnknown* object) {
+    double rate = 1;
+    if (const auto file = QueryFor<IZFile>(object)) file->FileRateGet(&rate);
+    return rate < 0;
+}
 
 }    // namespace nolvaret

@@ -15,6 +15,7 @@
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/RefTime.h"
 #include "output/ConverterPicture.h"
 #include "output/Corrections.h"
@@ -178,13 +179,6 @@ Z_TIME TimeOf(IZFFrame_I* frame) {
     return time;
 }
 
-// As a single item may in a list, whose own rate doesn't tell.
-bool RunsBackwards(IUnknown* source) {
-    double rate = 1;
-    if (ComPtr<IZFile> file = QueryFor<IZFile>(source)) file->FileRateGet(&rate);
-    return rate < 0;
-}
-
 void Mute(IZFFrame_I* frame) {
     int32_t size = 0;
     frame->FrameAudioGetBytes(&size, nullptr);
@@ -282,7 +276,8 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         if (steps && turns != pause_.Turns()) steps = false;
         if (!steps) turns = pause_.Turns();
         state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
-        if (state == eRS_Step && !steps && held.NextField(RunsBackwards(source))) {
+        // A single item may run backwards in a list whose own rate doesn't tell.
+        if (state == eRS_Step && !steps && held.NextField(PlaysBackwards(source))) {
             wasShown = false;
             pause_.StandAt(PlaceOf(source, held.Start()));
         } else if (state == eRS_Step) {

@@ -51,10 +51,8 @@ bool PlaysThroughGraph(IUnknown* inner) {
 
 // Backwards that is the place of the last picture.
 bool IsBeginning(double position, const PlayRange::Values& range, IZFile* file) {
-    double rate = 1;
-    if (file) file->FileRateGet(&rate);
     const bool isAtEnd = range.out > range.in && ToRefTime(position + 2 * kMargin) > range.out;
-    return ToRefTime(position) <= range.in || (rate < 0 && isAtEnd);
+    return ToRefTime(position) <= range.in || (isAtEnd && PlaysBackwards(file));
 }
 
 // After a position into a break at its end a film stands on its last picture, which lies before that, and after a fade

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "exchange/SenderEnd.h"
+#include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "platform/system/CallToTheEnd.h"
@@ -55,12 +56,10 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     HRESULT hr = CreateItemObject(entry, opening, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
     made->UpdateRange(PlayRange::Scope::NewItem);
-    double rate = 1;
-    if (const auto film = made->InnerObject().As<IZFile>()) film->FileRateGet(&rate);
     // It stands where a pass begins in the direction in which it has played so far; a new one at its in point.
-    const bool isBackwards = list_.owner.PlaybackRate() < 0;
-    if (rate < 0 || isBackwards) made->Record()->cue.MarkMoved();
-    if (rate < 0 && !isBackwards) made->CueToStart(list_.Rate(), INT64_MAX);    // as the first item it begins there
+    const bool wasBackwards = PlaysBackwards(made->InnerObject().Get()), isBackwards = list_.owner.PlaybackRate() < 0;
+    if (wasBackwards || isBackwards) made->Record()->cue.MarkMoved();
+    if (wasBackwards && !isBackwards) made->CueToStart(list_.Rate(), INT64_MAX);    // as the first item it begins there
     int taking = 0;
     if (hr = replaces ? RemoveAll(&taking) : S_OK; FAILED(hr)) return hr;
     if (hr = PlaylistAdd_I(made, index, taking); FAILED(hr)) return hr;

@@ -1,6 +1,7 @@
 #include "playlist/Stretch.h"
 
 #include "fileobject/PlayPhase.h"
+#include "foundation/PlaybackRate.h"
 
 namespace nolvaret {
 namespace {
@@ -13,18 +14,13 @@ uint64_t StretchIn(ePlayPhase wanted, const ComPtr<CCoZItem>& item) {
     return player && player->PlayPhaseGet_I(&phase, &stretch) == S_OK && phase == wanted ? stretch : 0;
 }
 
-bool PlaysBackwards(const ComPtr<CCoZItem>& item) {
-    double rate = 1;
-    return AskInner(item->InnerObject(), &IZFile::FileRateGet, &rate) == S_OK && rate < 0;
-}
-
 }    // namespace
 
 Stretch::Stretch(const ComPtr<CCoZItem>& item) : record_(item ? item->Record() : nullptr) {
     if (!record_) return;
     seeks_ = record_->seeks;
     ended_ = StretchIn(ePP_Ended, item);
-    isBackwards_ = ended_ && PlaysBackwards(item);
+    isBackwards_ = ended_ && PlaysBackwards(item->InnerObject().Get());
 }
 
 bool Stretch::IsOver() const {
@@ -35,7 +31,7 @@ bool Stretch::IsOver() const {
     const ComPtr<CCoZItem> item = CCoZItem::Of(items.front().Get());
     if (wasSeeked) return item->Phase() != ePP_Ended;
     const uint64_t now = StretchIn(ePP_Running, item);
-    return now != 0 && now != ended_ && PlaysBackwards(item) == isBackwards_;
+    return now != 0 && now != ended_ && PlaysBackwards(item->InnerObject().Get()) == isBackwards_;
 }
 
 }    // namespace nolvaret
