@@ -111,7 +111,7 @@ void ScheduledStarts::LeaveTimeToNext(int64_t time, int32_t index) {
     if (const Item next = FindOfTime(time, index + 1)) {
         const NestedList nested(next);
         if (next->Times().leads)
-            Play(Start(next, StartTime::Item));
+            Play({next, {StartTime::Item, next->StartTime().Get().time}});
         else if (nested)
             nested->scheduledStarts.LeaveTimeToNext(time, -1);
     } else if (const NestedList outer = NestedList::Around(list_)) {
@@ -161,8 +161,11 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     return preparations;
 }
 
-HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) {
+HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) {
     const Item item = EntryItem(entry);
+    const StartTime::Kind kind = due.kind;
+    const Start start{item, due};
+    if (start.HasMoved()) return S_OK;
     const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
     if (isEntry && (IsLeftOut(item) || list_.play.TakeBegun(item))) {
         list_.play.EndVainWait();    // for it, or for the next one of its time
@@ -185,18 +188,18 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, StartTime::Kind kind) 
         if ((first && first != item) || NestedList::IsBehindOther(list_, time)) return S_OK;
     }
 
-    return Play(Start(item, kind));
+    return Play(start);
 }
 
 // An automatic time moves with others.
 bool ScheduledStarts::Start::HasMoved() const {
     const ItemStartTime::Value now = item->StartTime().Get();
-    return now.type != time.type || (now.type == eZST_Specified && now.time != time.time);
+    return due.kind == StartTime::Follower ? now.type != eZST_Auto : now.type != eZST_Specified || now.time != due.time;
 }
 
 HRESULT ScheduledStarts::Play(Start start) {
     const Item item = start.item;
-    const StartTime::Kind kind = start.kind;
+    const StartTime::Kind kind = start.due.kind;
     if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond)) {
         if (!start.request && kind != StartTime::Break) start.request = list_.starter.EndWaits();
         // Once its sender is back, a feed has all the time that its buffer takes.
@@ -228,12 +231,13 @@ HRESULT ScheduledStarts::OpenAndPlay(const Start& start) {
 
 HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const Item item = start.item;
-    const StartTime::Kind kind = start.kind;
-    if (start.HasMoved() || (kind != StartTime::Break && IsLeftOut(item))) return S_OK;    // since it was due
+    const StartTime::Kind kind = start.due.kind;
+    if (kind != StartTime::Break && IsLeftOut(item)) return S_OK;    // since it was due
     std::optional<NestedList::OwnPlace> place;
     if (kind != StartTime::Break && !item->IsCommand()) place.emplace(list_);
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    if (start.HasMoved()) return S_OK;    // also while this waited for the step before it
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
@@ -250,7 +254,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
             return S_OK;
         }
         if (kind == StartTime::Item)
-            list_.Later({}, [this, time = start.time.time, index] { LeaveTimeToNext(time, index); });
+            list_.Later({}, [this, time = start.due.time, index] { LeaveTimeToNext(time, index); });
         return E_FAIL;
     }
     list_.starter.EndWaits();    // one that is still late has lost its time

@@ -21,19 +21,16 @@ public:
     std::shared_ptr<void> PrepareTask(IZItem* item) override;
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
-    HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) override;
+    HRESULT SchedulerPosSet_I(IZItem* item, const StartTime& due) override;
     ItemList::Item FindOfTime(int64_t time, int32_t from) const;
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
 
 private:
     struct Start {
-        explicit Start(const ItemList::Item& of, StartTime::Kind itsKind)
-            : item(of), kind(itsKind), time(of->StartTime().Get()) {}
         bool HasMoved() const;
 
         ItemList::Item item;
-        StartTime::Kind kind;
-        ItemStartTime::Value time;    // which has come
+        StartTime due;
         std::chrono::milliseconds late{0};
         uint64_t request = 0;    // of the first try
     };

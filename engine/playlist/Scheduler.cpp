@@ -220,16 +220,16 @@ void Scheduler::Run(ThreadControl& thread, IZLink_I& owner) {
 // Runs the first entry, if that is still due.
 void Scheduler::StartTask() {
     ComPtr<IZItem> item;
-    StartTime::Kind kind;
+    StartTime due;
     {
         Hold hold(lock_);
         const int64_t now = Now();
         const ScheduleEntry* first = entries_.Coming();
         if (!first || first->due > now) return;
-        kind = first->start.kind;
+        due = first->start;
         item = entries_.TakeFirst(now);
     }
-    ComCall([&] { return target_.SchedulerPosSet_I(item.Get(), kind); });
+    ComCall([&] { return target_.SchedulerPosSet_I(item.Get(), due); });
 }
 
 }    // namespace nolvaret

@@ -17,7 +17,8 @@ public:
     virtual IUnknown* Identity() = 0;    // of the object that owns the scheduler
     // In the second before its time; must not block. The item stays ready for as long as the result is kept.
     virtual std::shared_ptr<void> PrepareTask(IZItem* item) = 0;
-    virtual HRESULT SchedulerPosSet_I(IZItem* item, StartTime::Kind kind) = 0;
+    // `due`: the start that has come. A client may have moved it since.
+    virtual HRESULT SchedulerPosSet_I(IZItem* item, const StartTime& due) = 0;
 
 protected:
     ~ScheduleTarget() = default;

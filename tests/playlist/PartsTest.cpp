@@ -35,7 +35,7 @@ struct PartsTest : testing::Test {
     struct NoStarts final : ScheduleTarget {
         IUnknown* Identity() override { return nullptr; }
         std::shared_ptr<void> PrepareTask(IZItem*) override { return nullptr; }
-        HRESULT SchedulerPosSet_I(IZItem*, StartTime::Kind) override { return E_NOTIMPL; }
+        HRESULT SchedulerPosSet_I(IZItem*, const StartTime&) override { return E_NOTIMPL; }
     } noStarts;
     Scheduler scheduler{noStarts};
     ItemList items{locks, scheduler};

@@ -380,6 +380,30 @@ TEST_F(Schedule, CutsToAnItemOfANestedList) {
     EXPECT_EQ(Index(), 2);
 }
 
+TEST_F(Schedule, WhatIsMovedOrSkippedAsItsTimeComesCutsNothing) {
+    for (const bool isSkipped : {false, true}) {
+        SCOPED_TRACE(isSkipped);
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.AddPictures(0, 50);
+        const ComPtr<IZItem> item = list.AddPictures(100, 150);
+        list.StartAt(item, "13:00:00");
+        list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+            if (event != "switch to" || std::exchange(isDone, true)) return;    // in a step: the scheduler waits
+            list.SetClock("13:00:00");
+            for (int32_t runs = 0; runs == 0; list.scheduler->SchedulerStatGet(item.Get(), nullptr, &runs))
+                std::this_thread::yield();
+            if (isSkipped)
+                item.As<IZProps>()->PropsSet(u"skip", u"true");
+            else
+                list.StartAt(item, "14:00:00");
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(49);
+        EXPECT_EQ(list.Pictures(), "0-49");
+    }
+}
+
 TEST_F(Schedule, NoStartTimeCountsInsideAListThatIsPassedOver) {
     Set("rate_control", "1");
     Add("red");
