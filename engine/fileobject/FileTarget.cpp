@@ -174,10 +174,12 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
     const int targets = change.reopens ? 0 : 1;
     if (targets > 0) comesLate_ = false;
     comingTargets_ += targets;
-    if (targets > 0 && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
     change.departures = departures_;    // another one may follow before the change before this is done
     const HRESULT hr = ComCall([&] {
-        Changing one(*this, "FileNameSet", change.ComesAtOnce());
+        Changing one(*this, "FileNameSet", [&] {
+            if (targets > 0 && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
+            if (change.ComesAtOnce()) EndSlowOpening();
+        });
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
         HRESULT hr = BeginChange(change);

@@ -30,10 +30,10 @@ private:
 // they come one after the other, and nobody else waits for them. Test it, as a turn.
 class SCOPED_CAPABILITY CCoZFile::Changing {
 public:
-    // `isUrgent`: an opening that takes long gives way.
-    Changing(CCoZFile& file, const char* label, bool isUrgent = false)
-        ACQUIRE(file.changeLock_) NO_THREAD_SAFETY_ANALYSIS : hold_(file.changeLock_, label, [&file, isUrgent] {
-            if (isUrgent) file.EndSlowOpening();
+    // `endOpening`: called while it waits. An opening that may take long gives way there.
+    Changing(CCoZFile& file, const char* label, const std::function<void()>& endOpening = nullptr)
+        ACQUIRE(file.changeLock_) NO_THREAD_SAFETY_ANALYSIS : hold_(file.changeLock_, label, [&] {
+            if (endOpening) endOpening();
             return file.MustNotWait();
         }) {}
     ~Changing() RELEASE() NO_THREAD_SAFETY_ANALYSIS {}

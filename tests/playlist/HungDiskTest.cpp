@@ -776,3 +776,24 @@ TEST(HungDisk, AFilmThatOpensLateAtItsTimeHoldsUpNoOther) {
     EXPECT_EQ(list.Pictures(), "10-29");
     EXPECT_THAT(list.record.Events(), testing::Not(testing::Contains(testing::HasSubstr("film.mp4"))));
 }
+
+// Which is ahead of its turn, and still opens the film.
+TEST(HungDisk, WithTheFilmOfTheNextItemHoldsUpNoOtherTargetForThat) {
+    for (const char* params : {"", "change_type=break"}) {
+        SCOPED_TRACE(params);
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Set("rate_control", "1");
+        list.Add(MakeClip({.frames = 50}));
+        hangs = true;
+        const ComPtr<IZItem> next = list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=3600000");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(25);
+        const std::string other = MakeClip({.frames = 5, .firstNumber = 100});
+        EXPECT_EQ(next.As<IZFile>()->FileNameSet(BStr(other), BStr(params)), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(list.Runs(), "0-49 100-104");
+    }
+}
