@@ -39,8 +39,10 @@ public:
         bool HasJustFailed() const {
             return WasTried() && (HasJustHung() || (EndedInVain() && !isUnderWay && !IsOver(std::chrono::seconds(1))));
         }
-        bool HasJustHung() const {    // whether or not it has had its turn since
-            return result == Z_E_TIMEOUT && EndedInVain() && !isUnderWay && !IsOver(std::chrono::seconds(15));
+        // Whether or not it has had its turn since, or is being tried again.
+        bool HasJustHung() const {
+            const Clock::time_point now = isUnderWay ? began : Clock::now();
+            return result == Z_E_TIMEOUT && EndedInVain() && now - ended < std::chrono::seconds(15);
         }
         // The last try was refused at once, and had begun before this time. The film may have come by then, or its disk
         // be back.
@@ -134,7 +136,8 @@ public:
         Hold hold(lock_);
         ++state_.turns;
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
-        state_.hasFailed = state_.isReported = false;
+        state_.hasFailed = state_.isUnderWay && state_.HasJustHung();    // its next turn doesn't wait for that either
+        state_.isReported = false;
     }
     // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
     void Ask(bool isTurn = false) {

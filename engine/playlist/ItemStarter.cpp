@@ -884,7 +884,12 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
         record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
     auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
+    const auto since = behind ? behind->begin : begin;    // of several that hang too
     auto latest = ItemOpening::Clock::time_point::max();
+    if (ReadinessOf(item) == Readiness::Failed && IsOpening(item)) {    // it has timed out, and is being tried again
+        const bool isTurn = behind && behind->isTurn;                   // for which that try has begun in time
+        latest = (isTurn ? std::min(since, record->opening.Get().began) : since) + kTimeToOpen;
+    }
     auto wait = [&] {
         while (mayWait && IsOpening(item) && isWanted() && !isLate() && ItemOpening::Clock::now() < latest) {
             if (behind) behind->Look();
@@ -893,8 +898,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     };
     wait();
     const ItemOpening::State before = record->opening.Get();
-    const auto since = behind ? behind->begin : begin;    // of several that hang too
-    const bool hasHung = before.HasHungBefore(since);     // then it has no longer than a healthy disk needs
+    const bool hasHung = before.HasHungBefore(since);    // then it has no longer than a healthy disk needs
     if (mayWait && isWanted() && (hasHung || before.HasMissed(begin))) {
         record->opening.Retry();
         OpenOnPool(item, request, from, position);

@@ -129,6 +129,22 @@ TEST(HungDisk, HoldsUpNoStartOnceItHasHeldUpThePositionBefore) {
     hangs.notify_all();
 }
 
+// Each step to it has begun another try, and the last one is still under way.
+TEST(HungDisk, HoldsUpNoStartAtAFilmThatIsBeingTriedAgain) {
+    const HealthyDisk healthy;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    hangs = true;
+    const ComPtr<IZItem> hung = list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=300");
+    list.Add(MakeClip({.frames = 5}));
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.1, 0), S_OK);
+    hung.As<IZProps>()->PropsSet(u"file::open_file.max_wait", u"3600000");
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0.1, 0), S_OK);
+    EXPECT_EQ(list.Play(), "0-4");
+    hangs = false;
+    hangs.notify_all();
+}
+
 // It has timed out ahead of its turn, and the next regular look is still to come.
 TEST(HungDisk, LosesNothingOnceItIsBack) {
     const std::string picture =
@@ -775,6 +791,33 @@ TEST(HungDisk, AFilmThatOpensLateAtItsTimeHoldsUpNoOther) {
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.Pictures(), "10-29");
     EXPECT_THAT(list.record.Events(), testing::Not(testing::Contains(testing::HasSubstr("film.mp4"))));
+}
+
+// It is being tried again as its time comes: while another film plays, or while the list waits for that time.
+TEST(HungDisk, HoldsUpNoListAtTheStartTimeOfAFilmThatHasTimedOut) {
+    for (const bool waits : {false, true}) {
+        SCOPED_TRACE(waits);
+        ScheduledPass list;
+        list.Set("object::file.check_at_add", "false");
+        list.AddPictures(0, 125);
+        hangs = true;
+        const ComPtr<IZItem> film = list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=300");
+        list.StartAt(film, "13:00:00");
+        list.AddPictures(200, 205);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("openfailed 0x800705B4");
+        film.As<IZProps>()->PropsSet(u"file::open_file.max_wait", u"3600000");
+        list.WaitForPicture(100);    // the last try begins two seconds before the end
+        if (waits) {
+            list.FreezeClock("12:59:59.700");
+            list.WaitForState(eZS_Paused);
+        }
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(list.Pictures(), "0-124 200-204");
+    }
 }
 
 // Which is ahead of its turn, and still opens the film.
