@@ -592,9 +592,10 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
 HRESULT CCoZPlaylist::NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         const Item given = CCoZItem::Of(item);
+        const std::optional<Item> coming = list_.next.FindComingBehind(given);
         const bool wasOnAir = given == WithoutCommand(list_.items.Current()) || given == list_.play.FindOnAir();
-        if (!wasOnAir || !NestedList::HasEndedOnAir(list_)) return S_FALSE;
-        const Item following = NestedList::FindFilmBehind(list_);
+        if (!coming && (!wasOnAir || !NestedList::HasEndedOnAir(list_))) return S_FALSE;
+        const Item following = coming ? *coming : NestedList::FindFilmBehind(list_);
         if (!following) return E_ABORT;
         if (following != given) return following->FileNameSet(path, params);
         given->MarkLeft();    // they are for its next turn

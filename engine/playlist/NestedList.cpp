@@ -121,8 +121,9 @@ bool NestedList::HasEndedOnAir(PlaylistParts& list) {
     return last && IsSameItem(last->Identity(), list.owner.Identity()) && HasEndedOnAir(*outer.list_);
 }
 
-Item NestedList::FindFilmBehind(PlaylistParts& list) {
-    Item film = FindBehind(list);
+Item NestedList::FindFilmBehind(PlaylistParts& list) { return FirstFilm(FindBehind(list)); }
+
+Item NestedList::FirstFilm(Item film) {
     while (film && film->IsPlaylistItem()) {
         const NestedList nested(film);
         const bool repeats = static_cast<bool>(PlayedIn(*nested.list_));

@@ -41,6 +41,8 @@ public:
     // From inside, when this one has ended on air: the film that comes next, for what this list can't show any more.
     // Empty when none follows, or not before its start time.
     static ItemList::Item FindFilmBehind(PlaylistParts& list);
+    // What plays first in an item, which may be a nested list. Empty: nothing.
+    static ItemList::Item FirstFilm(ItemList::Item film);
     // From inside: the list around this one; empty without one.
     static NestedList Around(PlaylistParts& list);
     // From inside: in a list around this one another item of that start time comes first.

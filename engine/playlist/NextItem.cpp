@@ -67,6 +67,22 @@ struct NextItem::Begin {
     }
 };
 
+// From an item that has ended until the next one is on air.
+class NextItem::Passage {
+public:
+    Passage(NextItem& next, const Item& ended, const Item& coming) : next_(next) {
+        next_.comingItem_ = coming;
+        next_.endedItem_ = ended;
+    }
+    ~Passage() { next_.endedItem_ = next_.comingItem_ = nullptr; }
+
+    Passage(const Passage&) = delete;
+    Passage& operator=(const Passage&) = delete;
+
+private:
+    NextItem& next_;
+};
+
 // ---- The end of an item ----
 
 void NextItem::FireEndOfFile(IUnknown* source) {
@@ -450,6 +466,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
     const uint64_t orders = list_.play.Orders();
+    const Passage passage(*this, where.inTurn ? WithoutCommand(list_.items.Current()) : Item(), target);
     Turn turn;
     if (HRESULT hr = TakeTurns(std::move(target), where, &turn); hr != S_OK || !turn.item) return hr;
     const StartedItem& started = turn.item;
@@ -581,6 +598,7 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         const bool runs = list_.IsPlaying() || (where.starts && orders == list_.play.Orders());
         Item after;
+        comingItem_ = target;
         if (target->IsCommand() && runs) {
             if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
         } else {
@@ -773,6 +791,12 @@ HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
     return hr;
 }
 
+std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
+    if (!item || endedItem_.Get() != item) return std::nullopt;
+    const Item film = list_.starter.BehindCommands(comingItem_.Get());
+    return film && !IsEarly(film) ? NestedList::FirstFilm(film) : Item();
+}
+
 bool NextItem::IsLeaving(const Item& item) const {
     return item && item == leaving_.item && list_.breaks.Moves() == leaving_.moves;
 }
@@ -808,7 +832,7 @@ void NextItem::RemovePlayed(const Item& item) {
 HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), held = WithoutCommand(previous);
     // No other one could be started, or a command has held its last picture.
-    if (held == item) item->ItemFilePosSet(begin.InMedia(item, where), false);
+    if (held == item && !item->InterruptedAt()) item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
         if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;

@@ -92,11 +92,15 @@ public:
     HRESULT Run(const ItemList::Item& command, std::optional<int64_t> place = {});    // without an event
     bool RunsCommand() const;                                                         // on the calling thread
     std::optional<int64_t> CommandPlace() const;                                      // of that command
+    // While the list goes on from this item, which has ended: the film that comes next, for news that the item is
+    // given. Empty: none follows before its start time. No value: the list isn't about to leave it. Any thread.
+    std::optional<ItemList::Item> FindComingBehind(const ItemList::Item& item) const;
     void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
     struct Begin;
     struct Wait;
+    class Passage;
     struct Turn {
         StartedItem item{};
         BreakList::PlayPoint point{};    // where it begins
@@ -143,8 +147,9 @@ private:
         ItemList::Item item{};
         uint64_t moves = 0;    // BreakPlayer::Moves
     } leaving_;
-    bool executing_ = false;    // a command that is reached meanwhile is passed over
-    int running_ = 0;           // commands
+    CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
+    bool executing_ = false;                       // a command that is reached meanwhile is passed over
+    int running_ = 0;                              // commands
     bool goesBehindLast_ = false;
     struct {
         std::optional<int64_t> time{};

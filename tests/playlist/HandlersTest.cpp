@@ -1,0 +1,52 @@
+// What a client does in a handler of the list, while that goes from one item to the next.
+#include "tests/playlist/PictureRuns.h"
+#include "tests/playlist/ScheduleTools.h"
+
+using namespace nolvaret;
+
+// What has ended can't show them any more, so they come before what follows it.
+TEST(Handlers, GiveNewsToAFilmThatHasEnded) {
+    enum Behind { Film, Nested, Itself, Later, Nothing };
+    const struct {
+        const char* name;
+        Behind behind;
+        HRESULT answer;
+        const char* want;
+    } cases[] = {{"a film", Film, S_OK, "0-4 100-104 20-24"},
+                 {"a nested list", Nested, S_OK, "0-4 100-104 20-24"},
+                 {"itself", Itself, S_OK, "0-4 100-104 0-4"},
+                 {"one that has a start time", Later, E_ABORT, "0-4 20-24"},
+                 {"nothing", Nothing, E_ABORT, "0-4"}};
+    for (const auto& c : cases)
+        for (const std::string event : {"playlist-command", "mute true", "switch from", "switch to"}) {
+            if (event.starts_with("switch") && c.behind > Nested) continue;    // none leads away from the film
+            SCOPED_TRACE(c.name + (", " + event));
+            TestClock clock;
+            OnePass list;
+            list.Set("loop", c.behind == Itself ? "true" : "false");
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+            list.playlist->PlaylistCommandAdd(u"mute", u"true", nullptr, nullptr, nullptr);
+            if (c.behind == Nested)
+                list.Add("", "playlist")
+                    .As<IZPlaylist>()
+                    ->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+            const bool hasNext = c.behind == Film || c.behind == Later;
+            const ComPtr<IZItem> next = hasNext ? list.Add(LongFilm(), Pictures(20, 24)) : nullptr;
+            const Z_DATETIME time = FileTimeToDateTime(Today("13:00:00"));
+            if (c.behind == Later) next->ItemStartTimeSet(&time, eZST_Specified);
+            AtPicture(list, 100, [&] { list.Set("loop", "false"); });
+            list.listener->onEvent = [&, hasEnded = false, isGiven = false](const std::string& heard) mutable {
+                hasEnded |= heard == "EOF";
+                if (!hasEnded || heard != event || std::exchange(isGiven, true)) return;
+                const std::string news = "change_type=break " + Pictures(100, 104);
+                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), c.answer);
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            if (c.behind == Later) {
+                list.record.WaitForEvent("pause 0.000");
+                clock.Set(Today("13:00:00"));
+            }
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Runs(), c.want);
+        }
+}
