@@ -35,6 +35,7 @@ struct ListEditor::Removed {
     ItemList::Removal slots;
     bool restarts = false;    // a command that stood for one of them is the current item
     bool stops = false;
+    bool startsAnew = false;    // behind that: a handler has filled the list again and started it
     bool isReplaced = false;    // others take their place at once
 };
 
@@ -261,7 +262,9 @@ void ListEditor::TellRemoved(Removed* removed, std::string_view eventParam) {
     const int32_t before = list_.items.IndexOf(next) + (list_.owner.PlaybackRate() < 0 ? 1 : -1);
     const std::vector<Item> entries = next ? list_.items.EntriesUpTo(before) : std::vector<Item>();
     const auto hasMoved = list_.breaks.WatchMoves();
+    const uint64_t orders = list_.play.Orders();
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed->items[0]->Identity());
+    removed->startsAnew = removed->stops && list_.IsPlaying() && list_.play.Orders() != orders;
     if (!next) return;
     if (hasMoved()) {
         next = nullptr;
@@ -304,7 +307,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     }
     list_.owner.Output().TimedStopSet_I(0);    // it belongs to what has ended
     const PlayControl::EndNews news = list_.play.TakeEndNews();
-    const bool hasLeft = wasCurrent && !list_.items.Current();
+    const bool hasLeft = wasCurrent && (!list_.items.Current() || removed->startsAnew);
     if (hasLeft) list_.play.PassEndUp();
     if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
     const Item background = list_.items.Background();
@@ -314,6 +317,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const bool isToldTwice = !removed->isReplaced && news != PlayControl::EndNews::Told;    // clients count on both
     if (isToldTwice || news == PlayControl::EndNews::Due) list_.FireEvent("EOL");
     if (isToldTwice && !list_.IsPlaying()) list_.FireEvent("EOL");
+    if (removed->startsAnew && !list_.IsPlaying()) list_.play.SetPlayState_I(-1);
 }
 
 void ListEditor::CloseRemoved(const Removed& removed) {

@@ -50,3 +50,24 @@ TEST(Handlers, GiveNewsToAFilmThatHasEnded) {
             EXPECT_EQ(list.Runs(), c.want);
         }
 }
+
+// As from outside: the list ends first, and tells that.
+TEST(Handlers, StartAListAnewThatARemovalHasEnded) {
+    for (const bool isEmptied : {true, false}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        list.Add(LongFilm(), Pictures(20, 249));
+        list.listener->onEvent = [&, isDone = false](const std::string& event) mutable {
+            if (!event.starts_with("playlist_remove") || std::exchange(isDone, true)) return;
+            if (isEmptied) list.Add(LongFilm(), Pictures(10, 14));
+            EXPECT_EQ(list.Start(), S_OK);
+        };
+        AtPicture(list, 29, [&] {
+            const int first = isEmptied ? 0 : 1, extra = isEmptied ? -1 : 0;
+            EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(first, extra), S_OK);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL", 3);    // two of the removal
+        EXPECT_EQ(list.Runs(), isEmptied ? "0-4 20-29 10-14" : "0-4 20-29 0-4");
+    }
+}
