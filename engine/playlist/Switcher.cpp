@@ -34,6 +34,27 @@ void GoBehindLastPicture(CCoZItem& item, double playbackRate) {
     if (const std::optional<double> next = Switcher::BehindLastPicture(&item, playbackRate)) item.ItemFilePosSet(*next);
 }
 
+// What comes on air stands at its start, and a "switch" handler may move that. What lies behind it is passed over
+// anyway.
+class CuedFilm {
+public:
+    explicit CuedFilm(const Item& to) : film_(to && !to->IsCommand() ? ActiveForm(to) : Item()) {
+        if (!film_ || film_->IsPlaylistItem() || film_->NeedsItemTime() || !film_->Record()->cue.IsAtStart())
+            film_.Reset();
+        else
+            range_ = film_->Range();
+    }
+    bool BeginsEarlier(const Item& entering, double playbackRate) const {
+        if (!film_ || film_ != entering) return false;
+        const PlayRange::Values now = film_->Range();
+        return playbackRate < 0 ? now.out > range_.out : now.in < range_.in;
+    }
+
+private:
+    Item film_;
+    PlayRange::Values range_{};
+};
+
 }    // namespace
 
 std::optional<double> Switcher::BehindLastPicture(const Item& item, double playbackRate) {
@@ -48,6 +69,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     list_.titles.Leave();
     if (count_ != number) return S_FALSE;
     if (to && !to->IsCommand()) list_.starter.KeepStarted(ActiveForm(to));
+    const CuedFilm cued(to);
     const Item leaving = ActiveForm(from);
     if (leaving) from->SetActive(nullptr);
     const std::string leavingPath = leaving ? ToUtf8(leaving->Path()) : "";    // a transition takes its news along
@@ -88,6 +110,8 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     }
     FireSwitch(entering, ToUtf8(entering->Path()), "to");
     if (count_ != number) return S_FALSE;
+    if (cued.BeginsEarlier(entering, list_.owner.PlaybackRate()))
+        entering->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(entering));
     if (mode == SwitchMode::Return && entering->Phase() == ePP_Closed)
         GoBehindLastPicture(*entering.Get(), list_.owner.PlaybackRate());
     const HRESULT hr = Enter(entering);

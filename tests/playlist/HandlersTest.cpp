@@ -71,3 +71,20 @@ TEST(Handlers, StartAListAnewThatARemovalHasEnded) {
         EXPECT_EQ(list.Runs(), isEmptied ? "0-4 20-29 10-14" : "0-4 20-29 0-4");
     }
 }
+
+// It was opened at its old in point, ahead of its turn.
+TEST(Handlers, MoveTheInPointOfWhatComes) {
+    for (const char* when : {"EOF", "switch from", "switch to"})
+        for (const int first : {10, 18}) {
+            OnePass list;
+            list.Set("rate_control", "1");
+            list.Add(LongFilm(), Pictures(30, 49));
+            const ComPtr<IZItem> next = list.Add(LongFilm());
+            next->FileInOutSet(0.6, 1);
+            list.listener->onEvent = [&, hasEnded = false, isDone = false](const std::string& event) mutable {
+                hasEnded |= event == "EOF";
+                if (hasEnded && event == when && !std::exchange(isDone, true)) next->FileInOutSet(first / 25.0, 1);
+            };
+            EXPECT_EQ(list.Play(), "30-49 " + std::to_string(first) + "-24") << when;
+        }
+}
