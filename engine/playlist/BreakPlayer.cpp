@@ -135,6 +135,7 @@ bool BreakPlayer::GoesOnBehindLastBreak(const Item& owner) {
     if (owner->IsInterrupted()) return true;
     const bool isOther = owner->HasWaitingTarget();
     if (!owner->GoesOnBehindItsEnd(true)) return false;
+    if (isOther && owner->IsPlaylistItem()) return true;    // behind what it has shown
     if (isOther) RemoveWithFilm(owner);
     owner->FilmBegins(true);
     return true;

@@ -336,7 +336,10 @@ bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     const bool repeats = !HasWaitingTarget();
     if (!film || film->FilmNext_I(isLost) != S_OK) return false;
-    if (repeats) Breaks().Rewind();
+    if (repeats)
+        Breaks().Rewind();
+    else if (IsPlaylistItem())
+        Breaks().GoOnBehindEnd();
     return true;
 }
 

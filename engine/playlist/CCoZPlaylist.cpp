@@ -834,9 +834,9 @@ HRESULT CCoZPlaylist::FilmGoBack_I(double) {
     return hr;
 }
 
-// Behind the breaks at its end, see NestedList::HasBreakAtEnd.
+// Also behind the breaks at its end, see NestedList::HasBreakAtEnd.
 HRESULT CCoZPlaylist::FilmNext_I(bool) {
-    return ComCall([&] { return list_.play.RepeatBehindEnd() ? S_OK : S_FALSE; });
+    return ComCall([&] { return list_.play.GoOnBehindEnd() ? S_OK : S_FALSE; });
 }
 
 // The transition is over, or the list on air again.

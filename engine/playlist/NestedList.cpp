@@ -104,6 +104,11 @@ bool NestedList::IsOnAir(PlaylistParts& list) {
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 
+bool NestedList::MayGoOn(PlaylistParts& list) {
+    const NestedList outer = Around(list);
+    return outer && outer->play.StandsOn(list.owner.Identity());
+}
+
 NestedList NestedList::PlayedIn(PlaylistParts& list) {
     ComPtr<IUnknown> receiver;
     list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());

@@ -24,6 +24,8 @@ public:
 
     // From inside: the list around this one plays, and stands still until this one is open.
     static bool IsAwaited(PlaylistParts& list);
+    // From inside: the list around this one plays it, or stands behind its end.
+    static bool MayGoOn(PlaylistParts& list);
     // From inside: this list pauses, or one around it.
     static bool IsPaused(PlaylistParts& list);
     // From inside: this list hasn't begun, since one around it has stopped or waits for its start time.

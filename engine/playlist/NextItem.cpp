@@ -247,6 +247,15 @@ bool NextItem::HasFilmBehind(const Item& item) const {
     return static_cast<bool>(next);
 }
 
+bool NextItem::HasMoreBehind(Item item) const {
+    while (item && !IsOutBehind(item)) {
+        item = list_.items.FindNextPlayable(item, false);
+        if (item && !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsEarly(item) && !IsMissing(item))
+            return true;
+    }
+    return false;
+}
+
 HRESULT NextItem::EndList(const ListRules& rules) {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current(), last = WithoutCommand(current);
@@ -327,12 +336,14 @@ NextItem::Wait NextItem::FindWaitInside() const {
     for (int32_t left = list_.items.Count(); first && left > 0; --left) {
         wait = FindWait(first);
         if (wait.Now() == WaitRule::Skip && FindUnscheduled(first)) wait.left = 0;
-        const bool isMissing =
-            list_.starter.ReadinessOf(first) != Readiness::Ready && first->Record()->opening.Get().EndedInVain();
-        if (wait.left > 0 || !(first->IsCommand() || isMissing)) break;
+        if (wait.left > 0 || !(first->IsCommand() || IsMissing(first))) break;
         first = list_.items.FindNextPlayable(first, false);
     }
     return wait;
+}
+
+bool NextItem::IsMissing(const Item& item) const {
+    return list_.starter.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
 }
 
 void NextItem::PassOverEarly() {

@@ -79,6 +79,7 @@ public:
     ItemList::Item FindCued(const ItemList::Item& item) const;
     bool Repeats() const;                                    // as one item of the list around it
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
+    bool HasMoreBehind(ItemList::Item item) const;           // there, and one that can play now
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
     // time.
@@ -111,6 +112,7 @@ private:
     WaitRule RuleNow(const ItemList::Item& item) const;
     Wait FindWait(const ItemList::Item& item) const;
     Wait FindWaitInside() const;
+    bool IsMissing(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
     ItemList::Item FindPrepared() const;

@@ -652,7 +652,9 @@ void PlayControl::ListEnded() {
 void PlayControl::RewindSoon() {
     auto rewind = [this, end = ++endCount_] {
         auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
-        if (!isOver() && NestedList::IsOnAir(list_)) return RewindSoon();    // its last film may be needed for a fade
+        // Its last film may be needed for a fade, or get another one behind it.
+        const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
+        if (!isOver() && isNeeded) return RewindSoon();
         if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && !isOver()) RewindAfterEnd();
@@ -751,9 +753,30 @@ void PlayControl::GoBackFromEnd() {
     list_.switcher.Reconnect(last);
 }
 
+bool PlayControl::GoOnBehindEnd() {
+    ApiHold api(list_.locks, "GoOnBehindEnd");
+    if (!api) return false;
+    if (list_.next.Repeats()) return RepeatBehindEnd();
+    if (!HasMoreBehindEnd()) return false;
+    end_ = End::Stopped;    // and not back to its start
+    return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
+}
+
+bool PlayControl::HasMoreBehindEnd() const {
+    const End end = end_;
+    const bool hasEnded = list_.owner.ListState() == eZS_Stopped && (end == End::Stopped || end == End::Rewinds);
+    if (!hasEnded || list_.owner.PlaybackRate() < 0 || list_.next.Repeats()) return false;
+    ListHold hold(list_.locks, LockMode::Read, "HasMoreBehindEnd");
+    const Item last = hold ? WithoutCommand(list_.items.Current()) : Item();
+    return last && list_.next.HasMoreBehind(last);
+}
+
+bool PlayControl::StandsOn(IUnknown* object) const {
+    const Item current = WithoutCommand(list_.items.Current());
+    return (list_.IsPlaying() || end_ == End::Waits) && current && IsSameItem(current->Identity(), object);
+}
+
 bool PlayControl::RepeatBehindEnd() {
-    ApiHold api(list_.locks, "RepeatBehindEnd");
-    if (!api || !list_.next.Repeats()) return false;
     if (list_.IsPlaying()) return list_.WaitsForItsTurn();    // a start of the outer list in a break has begun the pass
     const End end = end_;                                     // it rewinds while a break is on air
     const bool hasEnded = end == End::Stopped || end == End::Rewinds || end == End::Rewound;

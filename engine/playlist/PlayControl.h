@@ -137,8 +137,13 @@ public:
     ItemList::Item Missed() const { return missed_.Get(); }
     // The same in a nested list that plays already: until its turn it goes back to that item, once it can be opened.
     void ReviewFirst(bool waitsForTurn);
-    // This nested list has ended for the breaks of its item, and "loop" brings it again. False: it doesn't.
-    bool RepeatBehindEnd();
+    // This nested list has ended, and goes on with what it has got there since, or behind the breaks of its item begins
+    // anew with "loop". False: nothing follows.
+    bool GoOnBehindEnd();
+    // A film that can play now follows there. Any thread.
+    bool HasMoreBehindEnd() const;
+    // The list plays this item, or stands behind its end.
+    bool StandsOn(IUnknown* object) const;
     // This nested list was on air at the last stop, and has come to its end since.
     bool HasEndedOffAir(const ItemList::Item& item) const;
 
@@ -185,6 +190,7 @@ private:
     void WatchTimedStop(double seconds, uint64_t stop);
     void RewindSoon();
     bool MustRewind() const;
+    bool RepeatBehindEnd();
     void GoBackBeforeHalt(const ItemList::Item& current);
     bool StandsAtBeginning() const;
     void RewindAfterEnd();

@@ -500,6 +500,52 @@ TEST(NestedPlaylist, ShowsTheNewsThatComeAtItsEnd) {
     }
 }
 
+// In a pause there, or while a break plays. The nested list has ended before a film that is missing.
+TEST(NestedPlaylist, GoesOnWithWhatItGetsAfterItsEnd) {
+    enum Edit { Nothing, AddsFilm, PutsFilmInFront, ReplacesMissing };
+    const struct {
+        const char* name;
+        Edit edit;
+        bool hasBreak;
+        const char* runs;
+    } cases[] = {{"nothing", Nothing, false, "0-4 20-24 40-44"},
+                 {"a film", AddsFilm, false, "0-4 20-24 60-64 40-44"},
+                 {"a film in a break", AddsFilm, true, "0-4 20-24 100-124 60-64 40-44"},
+                 {"a film in front", PutsFilmInFront, false, "0-4 20-24 40-44"},
+                 {"a film for the missing one", ReplacesMissing, false, "0-4 20-24 60-64 40-44"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm(), Pictures(0, 4));
+        ComPtr<IZItem> item = list.Add("", "playlist");
+        const auto nested = item.As<IZPlaylist>();
+        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+        nested->PlaylistAdd(nullptr, u"/nowhere.mp4", nullptr);
+        list.Add(LongFilm(), Pictures(40, 44));
+        if (c.hasBreak)
+            item.As<IZBreaks>()->BreaksAdd(9, nullptr, BStr(LongFilm()), BStr(Pictures(100, 124)), nullptr);
+        else
+            item.As<IZProps>()->PropsSet(u"pause_out", u"true");
+        ASSERT_EQ(list.Start(), S_OK);
+        if (c.hasBreak)
+            list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+                return std::ranges::count(entries, 100, &Record::Entry::number) > 0;
+            });
+        else
+            list.record.WaitForEvent("pause 0.000");
+        std::this_thread::sleep_for(std::chrono::milliseconds(200));    // a list that has ended would rewind
+        item.As<IZProps>()->PropsSet(u"pause_out", u"");                // else it pauses at its new end
+        if (c.edit == ReplacesMissing) nested->PlaylistRemoveByIndex(1, 0);
+        int32_t index = c.edit == PutsFilmInFront ? 0 : -1;
+        if (c.edit != Nothing) nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(60, 64)), &index);
+        if (!c.hasBreak) list.Start();
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), c.runs);
+    }
+}
+
 // An item that isn't next any more is closed until its turn comes.
 TEST(NestedPlaylist, KeepsTheListsInItWhileItIsClosed) {
     TestList list;
