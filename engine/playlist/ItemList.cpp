@@ -116,6 +116,7 @@ void ItemList::SetForward(bool forward) {
             item->Record()->cue.MarkStale();    // a client may have chosen where it begins
         else
             item->Record()->cue.MarkMoved();
+        for (const BreakList::Entry& entry : item->Breaks().Entries()) entry.item->Record()->cue.MarkStale();
     }
 }
 

@@ -57,7 +57,7 @@ public:
     // first. Then what plays behind those of them that are left.
     std::vector<Item> EntriesUpTo(int32_t index) const;
     Item FindPlayableBehind(const std::vector<Item>& entries, bool wrap) const;
-    void SetForward(bool forward);    // prepared items are cued again, at their other end
+    void SetForward(bool forward);    // prepared items and breaks are cued again, at their other end
 
     // What a removal of several entries, one after the other, leaves to do.
     struct Removal {

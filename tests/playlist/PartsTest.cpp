@@ -110,6 +110,19 @@ TEST_F(PartsTest, ARemovalGoesOnWithWhatWouldFollow) {
     EXPECT_EQ(follows(0), "-");    // none of those that are left
 }
 
+TEST_F(PartsTest, ATurnLeavesNoBreakReadyAtItsOtherEnd) {
+    items.SetCurrent(items.At(0));
+    for (const int index : {0, 2}) {
+        const Item advert = MakeObject<CCoZItem>(nullptr, nullptr);
+        ASSERT_TRUE(items.At(index)->Breaks().Add(advert, 1));
+        ItemCue& cue = advert->Record()->cue;
+        cue.MarkAtStart(cue.Changes());
+        ASSERT_TRUE(cue.IsAtStart());
+        items.SetForward(index > 0);
+        EXPECT_FALSE(cue.IsAtStart()) << index;
+    }
+}
+
 TEST(ListLocks, WhatIsDroppedEndsWithTheLockFree) {
     CRWSynchroLiteRW lock;
     ListLocks locks(lock);
