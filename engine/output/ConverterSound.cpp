@@ -294,6 +294,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
                              const Statistics& statistics) {
     Hold hold(lock_);
     madeUp_ = 0;
+    if (!splicesInput_) ending_.clear();
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are
     // converted.
     if (isSteady && output->audProps.nChannels == 0 && buffer_.IsReady()) output->audProps = buffer_.Format();

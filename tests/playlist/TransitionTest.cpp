@@ -573,6 +573,16 @@ TEST(Transition, AToneGoesStraightOnIntoTheFade) {
     }
 }
 
+TEST(Transition, HearsNothingOfAnEarlierFilm) {
+    MixingList list;
+    list.SetOutput({.sampleRate = 48000});
+    list.Add(Sounding(kNtsc, "0.4"), "out=0.5");
+    list.Add(Grey(100, 0, 10));
+    list.AddFading(Grey(200, 0, 50));
+    list.PlayToEnd();
+    for (const Shown& frame : list.From(-2)) EXPECT_THAT(frame.sound, testing::Each(0));
+}
+
 // It is in the new film, whose sample rate the list changes by itself from there on.
 TEST(Transition, AToneGoesOnBehindTheFadeWithoutAClick) {
     for (const double speed : {1.0, 1.04}) {
