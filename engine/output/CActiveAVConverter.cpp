@@ -251,8 +251,9 @@ bool CActiveAVConverter::State::HasOddLengths(const Input& input) {
     const double rate = owner_.Formats().GetVideo(eZFT_Convert).dblRate;
     const int64_t length = input.time.rtEndTime - input.time.rtStartTime;
     const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kRounding;
+    const bool saysLength = !IsLive(input.time) || SideDataGet(input.frame, kPartOfFrame);    // others come unevenly
     hasOddLengths_ =
-        rate > 0 && !IsLive(input.time) &&
+        rate > 0 && saysLength &&
         ((isOdd && !IsPauseRepeat(input.time.eFFlags)) || (hasOddLengths_ && !StartsStretch(input.time.eFFlags)));
     return hasOddLengths_;
 }

@@ -365,6 +365,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     if (picture.rotate && Formats().HasOutputSize()) TurnFormat(&mix);
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
+        for (const ComPtr<IZFFrame_I>& part : *rest) SideDataSet(part.Get(), kPartOfFrame, 1);
         *frame = std::move(rest->front());
         rest->pop_front();
     }

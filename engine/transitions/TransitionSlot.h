@@ -19,6 +19,8 @@ namespace nolvaret {
 // kBringsRest it begins with the end of that sound, which a change of the sample rate has held back.
 inline constexpr std::string_view kBeginsTransition = "transition.begins";
 inline constexpr int64_t kBringsRest = 2;
+// Side data of a frame that is mixed in parts: each says the output's rate, though it is shorter.
+inline constexpr std::string_view kPartOfFrame = "transition.part";
 
 // A list has one item on air, so one transition at most. Its outgoing object stays connected to the list, which hands
 // its frames to the slot, until the transition ends: then it is disconnected, and closed if it was detached.

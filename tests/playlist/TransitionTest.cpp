@@ -583,6 +583,29 @@ TEST(Transition, HearsNothingOfAnEarlierFilm) {
     for (const Shown& frame : list.From(-2)) EXPECT_THAT(frame.sound, testing::Each(0));
 }
 
+// The mix has a pace of its own then, but the output's rate.
+TEST(Transition, KeepsTheOutputsRateFromAndToAnotherList) {
+    for (const int rate : {24, 60}) {
+        for (const bool isOld : {true, false}) {
+            SCOPED_TRACE(testing::Message() << rate << " " << isOld);
+            TestList other;
+            MixingList list;
+            other.Set("rate_control", "3");
+            other.object->ObjectNameSet(u"studio that fades");
+            other.Add(Grey(100, 0, 400, isOld ? 25 : rate));
+            ASSERT_EQ(other.Start(), S_OK);
+            list.SetOutput({.sampleRate = 48000});
+            const std::string film = Grey(200, 0, 100, isOld ? rate : 25), relay = "nr://studio that fades";
+            list.Add(isOld ? relay : film, isOld ? "duration=0.4" : "out=0.4");
+            list.AddFading(isOld ? film : relay, isOld ? "out=1" : "duration=1");
+            list.PlayToEnd();
+            const std::vector<Shown> frames = list.From(-2);
+            EXPECT_NEAR(frames.size(), 35, 1);
+            for (const Shown& frame : frames) EXPECT_THAT(frame.sound, testing::SizeIs(1920));
+        }
+    }
+}
+
 // It is in the new film, whose sample rate the list changes by itself from there on.
 TEST(Transition, AToneGoesOnBehindTheFadeWithoutAClick) {
     for (const double speed : {1.0, 1.04}) {
