@@ -72,6 +72,7 @@ public:
     HRESULT ConvertAndOutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame, TakenBack* takenBack);
     // What waits for the next input goes out without it. Does nothing on other threads than the delivering one.
     void Finish();
+    void FinishBeforeMix();
     void DropWaiting() { dropsWaiting_ = true; }    // on any thread: a flush has begun, or nothing is on air
 
     const std::shared_ptr<OutputFeeder> feeder;
@@ -339,6 +340,13 @@ HRESULT CActiveAVConverter::State::Release(Mode mode) {
     waitsFor_ = kNoTime;
     if (!feeder->Release()) return S_FALSE;
     return mode == Mode::Direct ? feeder->SendNext() : S_OK;
+}
+
+void CActiveAVConverter::State::FinishBeforeMix() {
+    feeder->sound.EndBeforeMix();
+    deliveringThread_ = std::this_thread::get_id();
+    Finish();
+    feeder->WaitTaken();
 }
 
 void CActiveAVConverter::State::Finish() {
@@ -672,6 +680,9 @@ void CActiveAVConverter::MarkShown() {
 }
 void CActiveAVConverter::Finish() {
     if (State* state = state_.Made()) state->Finish();
+}
+void CActiveAVConverter::FinishBeforeMix() {
+    if (State* state = state_.Made()) state->FinishBeforeMix();
 }
 void CActiveAVConverter::WaitShown() {
     if (State* state = state_.Made()) state->feeder->WaitShown();

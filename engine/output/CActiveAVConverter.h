@@ -51,6 +51,9 @@ public:
     // What waits for the next input goes out without it, if the caller's thread has delivered the last one. The caller
     // sees to it that no other one delivers meanwhile.
     void Finish();
+    // The same on any thread, and the caller sees to that for the last one too: what comes next is a transition's mix,
+    // which goes on with the sound from where this leaves it.
+    void FinishBeforeMix();
     // For the delivering thread, before it reports an end: returns when all earlier frames are shown or dropped.
     void WaitShown();
     int64_t MadeUpSound();    // see ConverterSound

@@ -51,6 +51,11 @@ void ConverterSound::SpliceNext(bool bringsRest) {
     if (bringsRest && madeUp_ < 0) buffer_.Remove(-1);
 }
 
+void ConverterSound::EndBeforeMix() {
+    Hold hold(lock_);
+    isLast_ = true;
+}
+
 void ConverterSound::SkipNext(int32_t heard) {
     Hold hold(lock_);
     heard_ = heard;

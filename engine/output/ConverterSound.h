@@ -20,6 +20,8 @@ public:
     // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
     // bringsRest: it has the end of that too, which a change of the sample rate still holds back.
     void SpliceNext(bool bringsRest);
+    // What the last input lacks for its output frame doesn't come before the transition's: it is made up.
+    void EndBeforeMix();
     // The next frame's sound begins with some that was heard before: so many samples of the output, see kHeardSound.
     void SkipNext(int32_t heard);
     // The next frame is another source's. Without that a live Break passes for one inside the stream.

@@ -72,6 +72,7 @@ public:
     // The converter's pacing thread. False when none ran.
     bool StopOutputThread() { return converter_.StopOutputThread(); }
     void EndStretch() { converter_.EndStretch(); }    // nothing is on air any more
+    void FinishBeforeMix() { converter_.FinishBeforeMix(); }
     int64_t MadeUpSound() { return converter_.MadeUpSound(); }
 
     // The option "internal_receiver". Above 0 the object is an item: its packer hands the frames to the playlist.

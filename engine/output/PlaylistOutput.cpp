@@ -348,6 +348,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     // is left of that one's sound is known then, too.
     {
         DeliveryLock::Guard last(frameLock_, [&] { return GetState() == eZS_Closed || !MayDeliver(source); });
+        if (last && !transition_.HasBegun()) FinishBeforeMix();
     }
     Z_AV_PROPS input{};
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);

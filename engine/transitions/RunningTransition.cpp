@@ -336,7 +336,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         std::max(Clock::now(), nextOutgoing_) +
         (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
-        if (coming_.empty()) return false;
+        if (coming_.empty()) return !hasOutgoing_;       // what is left of its sound may last for this frame
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
         return FindField(true).picture == coming_.size();
     };

@@ -334,6 +334,11 @@ bool TransitionSlot::TransitionLoseSide() {
 
 // ---- What runs ----
 
+bool TransitionSlot::HasBegun() const {
+    const std::shared_ptr<Run> run = Current();
+    return run && run->sides.HasBegun();
+}
+
 TransitionSlot::Outgoing TransitionSlot::TransitionHasItem(IUnknown* object) const {
     const std::shared_ptr<Run> run = FindFrom(object);
     if (!run) return Outgoing::None;

@@ -84,6 +84,7 @@ public:
     // ---- What runs ----
 
     bool IsRunning() const { return isRunning_; }    // takes no lock
+    bool HasBegun() const;                           // the newest one has shown a frame
     enum class Outgoing { None, Ends, PlaysOn };
     // Whether a transition runs from this object, and what comes behind its out point.
     Outgoing TransitionHasItem(IUnknown* object) const;

@@ -573,6 +573,37 @@ TEST(Transition, AToneGoesStraightOnIntoTheFade) {
     }
 }
 
+// A picture of the film is still on its way, and keeps its sound.
+TEST(Transition, BeginsWithThePictureOnAirWhereAClientLeavesAFilmOfAnotherRate) {
+    enum Way { kJump, kRemoval, kStop };
+    for (const int rate : {24, 30, 60}) {
+        for (const Way way : {kJump, kRemoval, kStop}) {
+            SCOPED_TRACE(testing::Message() << rate << " " << way);
+            MixingList list;
+            list.SetOutput({.sampleRate = 48000});
+            for (const char* option : {"setpos_transition", "background_transition"}) list.Set(option, "true");
+            const std::string next = Grey(200, 8000, 200, 50);
+            if (way == kStop) list.SetBackground(next);
+            const ComPtr<IZItem> film = list.Add(Grey(100, 8000, 10 * rate, rate));
+            list.AddFading(next);
+            list.Describe(film, "transition_out", {{"time", "0.8"}});
+            const int first = way == kStop ? 1 : 0;
+            ASSERT_EQ(list.Start(), S_OK);
+            while (list.Switches() <= size_t(first) || list.From(first).size() < 8) std::this_thread::yield();
+            if (way == kJump) list.playlist->PlaylistPosSet(1, 0, 0);
+            if (way == kRemoval) list.playlist->PlaylistRemoveByIndex(0, 0);
+            if (way == kStop) list.file->FilePlayStop(0);
+            while (list.Switches() <= size_t(first) + 1 || list.From(first + 1).size() < 25) std::this_thread::yield();
+            int luma = 100;
+            for (const Shown& frame : list.From(first)) {
+                EXPECT_LE(std::abs(frame.edge - std::exchange(luma, frame.edge)), 8);
+                EXPECT_THAT(frame.sound, testing::SizeIs(1920));
+                EXPECT_THAT(frame.sound, testing::Each(testing::AllOf(testing::Ge(7990), testing::Le(8010))));
+            }
+        }
+    }
+}
+
 TEST(Transition, HearsNothingOfAnEarlierFilm) {
     MixingList list;
     list.SetOutput({.sampleRate = 48000});
