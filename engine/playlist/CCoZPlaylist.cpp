@@ -528,9 +528,9 @@ void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         const ItemStarter::Move move(list_.starter);
-        if (HRESULT hr = list_.position.OpenTarget(item); FAILED(hr)) return hr;
-        NestedList::OwnPlace place(list_);
         const double time = position == 0 ? list_.position.FirstPicture() : position;
+        if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
+        NestedList::OwnPlace place(list_);
         if (HRESULT hr = list_.position.PlaylistPosSet_I(item, time); FAILED(hr)) return hr;
         place.Keep();
         MoveContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
@@ -559,13 +559,14 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
         const ItemStarter::Move move(list_.starter);
-        if (HRESULT hr = list_.position.OpenTarget(item, -1, 0, ListPosition::Reason::Start); FAILED(hr)) return hr;
+        const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
+        const double time = isItem ? 0 : -1;
+        if (HRESULT hr = list_.position.OpenTarget(item, -1, time, ListPosition::Reason::Start); FAILED(hr)) return hr;
         NestedList::OwnPlace place(list_);
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
         const Item current = list_.items.Current();
-        const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
         const bool isSame =
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
         // The list waits behind it for another one's start time: then it plays once more.
@@ -574,8 +575,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         const bool isCurrent = isSame && !isOver && (isItem || !current->IsInBreak());
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
-        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, isItem ? 0 : -1, true); FAILED(hr))
-            return hr;
+        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, true); FAILED(hr)) return hr;
         list_.play.ForgetMissed();
         // A new list that plays backwards would begin with its last item.
         if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();

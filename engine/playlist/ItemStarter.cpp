@@ -1143,14 +1143,17 @@ bool ItemStarter::OpenFirst() {
     const auto turn = ItemOpening::Clock::now();
     int32_t left = CountItems();
     do {    // once also where a film is open: it stands in for a feed that may just have hung up
-        const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
+        const Item first = list_.play.FindFirst();
+        const std::vector<Item> candidates = FindCandidates(first);
         for (const Item& item : candidates) OpenOnPool(item, requests_);
         // A film is always there before the feed that it stands in for.
         auto isAwaited = [&](const Item& item) {
             if (!IsOpening(item)) return false;
             return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, turn));
         };
-        while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops()) SleepMillisecond();
+        auto isElsewhere = [&] { return first != list_.play.FindFirst(); };    // by a client or a start time
+        while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops() && !isElsewhere())
+            SleepMillisecond();
     } while (--left > 0 && !HasOpenFirst());
     return HasOpenFirst();
 }

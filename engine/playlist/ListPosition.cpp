@@ -61,7 +61,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
 
 HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     const ItemStarter::Move move(list_.starter);
-    if (HRESULT hr = OpenTarget(nullptr, index, time); FAILED(hr)) return hr;
+    if (HRESULT hr = OpenTarget(nullptr, index, std::max(time, 0.0)); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const Item target = index >= 0 ? list_.items.At(index) : Item();
@@ -97,7 +97,7 @@ HRESULT ListPosition::OpenPlace(const std::function<ItemTime()>& find) {
 }
 
 HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, Reason reason) {
-    ItemTime target{nullptr, ToRefTime(std::max(time, 0.0))};
+    ItemTime target{nullptr, time < 0 ? -1 : ToRefTime(time)};
     if (!object && index < 0) {
         LearnLengthsTo(target.time);
         return OpenPlace([&] {

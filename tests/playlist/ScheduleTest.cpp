@@ -8,6 +8,7 @@
 
 #include "foundation/DateTime.h"
 #include "tests/decoder/StreamServer.h"
+#include "tests/playlist/LateFeed.h"
 #include "tests/playlist/ScheduleTools.h"
 
 using namespace nolvaret;
@@ -1958,6 +1959,38 @@ TEST_F(Schedule, AFilmInANestedListStartsThoughABreakOfItsItemPlays) {
         int last = 0;
         ASSERT_EQ(std::sscanf(list.Pictures().c_str(), "0-%*d 100-%d 200-209", &last), 1) << list.Pictures();
         EXPECT_LT(last, 190);
+    }
+}
+
+// The feed that such a list begins with isn't to be shown.
+TEST_F(Schedule, AFilmInANestedListStartsThoughAFeedBeforeItIsSilent) {
+    const std::string clip = MakeClip({.frames = 250});
+    for (const bool isDeep : {false, true}) {
+        SCOPED_TRACE(isDeep);
+        LateFeed feed;
+        ScheduledPass list;
+        list.Add(clip);
+        auto films = list.Add("", "playlist").As<IZPlaylist>();
+        if (isDeep) {
+            ComPtr<IZItem> inside;
+            films->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            films = inside.As<IZPlaylist>();
+        }
+        films.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        films->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
+                           u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
+        ComPtr<IZItem> film;
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=4 out=4.4", nullptr, film.Put());
+        films->PlaylistAdd(nullptr, BStr(clip), u"in=8 out=8.4");
+        list.StartAt(film, "13:00:00");
+        list.SetClock("12:59:58");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        int last = 0, first = 0;
+        EXPECT_EQ(std::sscanf(list.Pictures().c_str(), "0-%d %d-109 200-209", &last, &first), 2) << list.Pictures();
+        EXPECT_LT(last, 249);
+        EXPECT_EQ(first, 100);
+        feed.isWanted.count_down();
     }
 }
 
