@@ -811,7 +811,12 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
     Behind behind(*this, item);
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
-            if (!LeaveToOthers(item) || ReadinessOf(item) < Readiness::Closed) break;
+            const Readiness readiness = ReadinessOf(item);
+            if (!LeaveToOthers(item) || readiness < Readiness::Closed) break;
+            // What a nested list begins with needn't be there for a place behind that: see OpenInside.
+            const NestedList nested(item);
+            const bool isRunning = nested && nested->owner.ListState() > eZS_Closed;
+            if (isRunning && from == From::Position && readiness == Readiness::Closed) break;
             behind.isTurn = inTurn || playTime < 0;
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (ReadinessOf(item) < Readiness::Closed) break;

@@ -719,6 +719,50 @@ TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
     EXPECT_EQ(seek.get(), S_OK);
 }
 
+// That list begins with it, and its sender says nothing.
+TEST(RemoteItem, HoldsUpNoPlaceBehindItInItsNestedList) {
+    using Send = HRESULT (*)(TestList& list, IZFile& nested, IZFile& film);
+    const std::vector<std::pair<std::string, Send>> ways{
+        {"start of the film", [](TestList&, IZFile&, IZFile& film) { return film.FilePlayStart(); }},
+        {"position in the film", [](TestList&, IZFile&, IZFile& film) { return film.FilePosSet(4.2, 0); }},
+        {"position in the nested list", [](TestList&, IZFile& nested, IZFile&) { return nested.FilePosSet(1.2, 0); }},
+        {"position in the list", [](TestList& list, IZFile&, IZFile&) { return list.file->FilePosSet(11.2, 0); }}};
+    for (const auto& [way, send] : ways)
+        for (const bool isDeep : {false, true}) {
+            SCOPED_TRACE(way + (isDeep ? ", two lists deep" : ""));
+            LateFeed feed;
+            OnePass list;
+            list.Set("rate_control", "1");
+            list.Add(LongFilm());
+            const ComPtr<IZItem> item = list.Add("", "playlist");
+            auto nested = item.As<IZPlaylist>();
+            if (isDeep) {
+                ComPtr<IZItem> inside;
+                nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+                nested = inside.As<IZPlaylist>();
+            }
+            nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+            nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
+                                u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
+            ComPtr<IZItem> film;
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 109)), nullptr, film.Put());
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(130, 130)));
+            std::future<HRESULT> sent;
+            list.listener->onFrame = [&](const Record::Entry& frame) {
+                if (sent.valid() || frame.number < 10 || feed.sender.Callers() == 0) return;
+                sent = std::async(std::launch::async,
+                                  [&] { return send(list, *item.As<IZFile>().Get(), *film.As<IZFile>().Get()); });
+            };
+            int last = 0, first = 0;
+            const std::string runs = list.Play();
+            EXPECT_EQ(std::sscanf(runs.c_str(), "0-%d %d-109 130", &last, &first), 2) << runs;
+            EXPECT_LT(last, 249);
+            EXPECT_EQ(first, way == "start of the film" ? 100 : 105);
+            feed.isWanted.count_down();
+            EXPECT_EQ(sent.get(), S_OK);
+        }
+}
+
 // Whatever comes at that film's end: the client has sent the list elsewhere before.
 TEST(RemoteItem, FollowsTheFilmThatEndsWhileAPositionAwaitsIt) {
     struct Case {
