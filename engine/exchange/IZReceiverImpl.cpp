@@ -323,7 +323,8 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     props.bLocked = 1;
     copy->FrameAVPropsSet(&props);
     copy->FrameTimeSet(&time);
-    for (uint32_t tag : {kSourceTimeTag, kAtSpeedTag, kStandsInTag, kNewsTag}) copy->FrameDataSet(tag, 0, nullptr);
+    for (uint32_t tag : {kSourceTimeTag, kAtSpeedTag, kStandsInTag, kNewsTag, kFollowsTag})
+        copy->FrameDataSet(tag, 0, nullptr);
     // Pulled frames have none but that of a relay before the sender.
     if (pullMode) SetMark(copy.Get(), kPushedTag, hasClock);
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());

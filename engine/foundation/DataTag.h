@@ -21,5 +21,7 @@ inline constexpr uint32_t kStandsInTag = DataTag("STIN");
 // Marks a picture of news: its time isn't one in the film that they interrupt. The converter may send it when that is
 // back, and one of the film when they have begun.
 inline constexpr uint32_t kNewsTag = DataTag("NEWS");
+// Marks a Break frame that follows the one before it in its film: only the time of a nested list has jumped there.
+inline constexpr uint32_t kFollowsTag = DataTag("FLWS");
 
 }    // namespace nolvaret

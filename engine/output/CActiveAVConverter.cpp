@@ -83,8 +83,9 @@ private:
         IUnknown* sender;
         IZFFrame_I* frame;
         Z_AV_PROPS output{};
-        double rate = 1;        // of playback
-        bool isHeld = false;    // in a pause: one frame, whatever the rate
+        double rate = 1;         // of playback
+        bool follows = false;    // see kFollowsTag: its Break is only for the output
+        bool isHeld = false;     // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
 
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
@@ -212,7 +213,10 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 
-    if (std::exchange(lastSender_, sender) != sender) feeder->sound.BeginNext();
+    const bool isNewSender = std::exchange(lastSender_, sender) != sender;
+    if (isNewSender) feeder->sound.BeginNext();
+    input.follows = !isNewSender && StartsStretch(input.time.eFFlags) && HasMark(frame, kFollowsTag);
+    if (input.follows) input.time.eFFlags = WithoutBreak(input.time.eFFlags);
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
         feeder->sound.SpliceNext(begins.value == kBringsRest);
     if (const SideData heard = SideDataGet(frame, kHeardSound); heard && heard.value > 0) {
@@ -280,7 +284,13 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         input.audioBytes = 0;
     }
     Z_TIME time = input.time;
-    if (input.HasPicture() && std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
+    if (input.HasPicture() && std::exchange(breakNext_, false)) {
+        time.eFFlags = WithBreak(time.eFFlags);
+    } else if (input.follows) {
+        time.eFFlags = WithBreak(time.eFFlags);
+        const int64_t jump = planner_.GoOnAt(time.rtStartTime);
+        if (waitsFor_ != kNoTime) waitsFor_ += jump;
+    }
     const double rate = input.isHeld ? 1 : input.rate;
     FramePlanner::Plan plan;
     Z_VID_PROPS output = input.output.vidProps;
@@ -542,6 +552,7 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
     }
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
     WriteModeStatistic("no_conversion");
+    if (input.follows) feeder->MarkBreak();
 
     const bool hasPicture =
         IsVideoPropsDefined(&input.props.vidProps) && !(IsDisabled(input.output) && input.rate != 1);

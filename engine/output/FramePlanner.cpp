@@ -44,7 +44,8 @@ double RateChange(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double ra
 FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input,
                                                       const Z_VID_PROPS& output, double rate) {
     Plan plan;
-    const bool isHeld = IsPauseRepeat(time.eFFlags), leaves = LeavesTimeline(time.eFFlags);
+    const bool isHeld = IsPauseRepeat(time.eFFlags),
+               leaves = !std::exchange(goesOn_, false) && LeavesTimeline(time.eFFlags);
     if (!isRunning_ || (leaves && !IsHeldLast(time.eFFlags)) || (wasHeld_ && !isHeld)) {
         if (std::optional<Job> kept = FinishKept()) plan.jobs.push_back(*kept);
         plan.endsStretch = true;
@@ -81,6 +82,17 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
         if (!plan.endsFrame) plan.jobs.back().time.eFFlags |= eZFF_Last;
     }
     return plan;
+}
+
+int64_t FramePlanner::GoOnAt(int64_t start) {
+    const int64_t jump = start - std::exchange(inputEnd_, start);
+    base_ += jump;
+    if (kept_) {
+        kept_->time.rtStartTime += jump;
+        kept_->time.rtEndTime += jump;
+    }
+    goesOn_ = true;
+    return jump;
 }
 
 std::optional<FramePlanner::Job> FramePlanner::FinishKept() {

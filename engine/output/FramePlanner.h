@@ -40,6 +40,9 @@ public:
     Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate);
     // The output frame that waits for its second field goes without.
     std::optional<Job> FinishKept();
+    // The next input follows the last one, though it is a Break frame and its time may have jumped. Returns by how
+    // much.
+    int64_t GoOnAt(int64_t start);
     void RestartNext() { isRunning_ = false; }    // the next input begins a timeline, and so gives an output frame
 
     void Reset() { *this = {}; }
@@ -54,6 +57,7 @@ private:
     Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
     bool isRunning_ = false;     // there is a timeline
+    bool goesOn_ = false;        // see GoOnAt
     bool wasHeld_ = false;       // the last input was a repeat in a pause
     int64_t inputEnd_ = 0;       // of the last input, in its own time
     int64_t base_ = 0;           // what the timeline's zero is in output time

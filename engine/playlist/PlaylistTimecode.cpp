@@ -80,7 +80,10 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
     Move(time, isMadeHere ? start - time->rtStartTime : playing->ListOffset());
     if (list_.items.OutPoint() > 0) Move(time, list_.items.LoopTime());
-    if (list_.items.TakeJump() && !IsPauseRepeat(time->eFFlags)) time->eFFlags = WithBreak(time->eFFlags);
+    if (list_.items.TakeJump() && !LeavesTimeline(time->eFFlags)) {
+        time->eFFlags = WithBreak(time->eFFlags);
+        SetMark(frame, kFollowsTag);
+    }
     if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
 }
 

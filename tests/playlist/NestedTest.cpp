@@ -100,6 +100,50 @@ TEST(NestedPlaylist, HasTheSameSoundWithEachPicture) {
     EXPECT_TRUE(nested == plain);
 }
 
+// Also where its time jumps since an entry before the film has gone. The list marks that with a break.
+TEST(NestedPlaylist, GoesStraightOnWhereItIsEdited) {
+    const Clip films[] = {{.frames = 60, .rate = 24},
+                          {.frames = 150, .rate = 60000, .rateDivisor = 1001},
+                          {.frames = 60, .rate = 25, .sampleRate = 44100}};
+    for (const Clip& film : films) {
+        SCOPED_TRACE(testing::Message() << film.rate << " " << film.sampleRate);
+        std::vector<std::pair<int, std::vector<uint8_t>>> shown[2];
+        for (const bool isEdited : {false, true}) {
+            TestList list;
+            list.Set("loop", "false");
+            list.Set("object::background", "");
+            Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 320, 192, 0, eZI_Progressive, 5, 3, 25, eZST_Default, eZ3D_None};
+            const Z_AUD_PROPS sound{1, 48000, 16, 0};
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video);
+            list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &sound);
+            const ComPtr<IZPlaylist> inner = list.Add("", "playlist").As<IZPlaylist>();
+            for (const char16_t* range : {u"out=0.2", u"", u"out=0.2", u"out=0.2", u"out=0.2"})
+                inner->PlaylistAdd(nullptr, BStr(MakeClip(film)), range);
+            int breaks = 0;
+            list.Watch([&](IZFrame* frame) {
+                Z_TIME time{};
+                int32_t bytes = 0;
+                uint8_t* samples = nullptr;
+                frame->FrameTimeGet(&time);
+                frame->FrameAudioGetBytes(&bytes, &samples);
+                std::vector<std::pair<int, std::vector<uint8_t>>>& now = shown[isEdited];
+                now.push_back({NumberOf(frame), {samples, samples + bytes}});
+                if (now.size() > 10 && now.size() < 50) breaks += (time.eFFlags & 0x31) == eZFF_Break;
+                if (isEdited && now.size() % 10 == 5 && now.size() > 10 && now.size() < 50)
+                    inner->PlaylistRemoveByIndex(now.size() == 25 ? 0 : -1, 0);
+            });
+            EXPECT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            list.Close();
+            EXPECT_EQ(breaks > 0, isEdited);
+        }
+        ASSERT_GT(shown[1].size(), 60);
+        shown[0].resize(60);
+        shown[1].resize(60);
+        EXPECT_TRUE(shown[0] == shown[1]);
+    }
+}
+
 // Where it was, though its film's news end in the fade, or what was in front of the film is taken away. Unless it is
 // sent elsewhere.
 TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
