@@ -63,6 +63,7 @@ public:
         const std::string now = PresentName();
         return now.empty() || EqualNoCase(now, name_);
     }
+    bool IsGone_I() override { return !EqualNoCase(PresentName(), name_); }
 
 private:
     std::string PresentName() {    // none while it is closed

@@ -11,6 +11,7 @@ struct IZStandIn_I : IUnknown {
     virtual int64_t Unanswered_I() = 0;
     // Whether it still has the name by which it was found.
     virtual bool HasItsName_I() = 0;
+    virtual bool IsGone_I() = 0;    // closed, released or killed: others may have the name
 };
 
 namespace nolvaret {

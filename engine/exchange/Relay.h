@@ -10,4 +10,6 @@ struct IZRelay_I : IUnknown {
     // plays something else.
     // Any thread may ask; it never waits.
     virtual int64_t SilenceGet_I() = 0;
+    // The sender has been closed, released or killed. One that has only ended, or hangs, keeps its name.
+    virtual bool HasLostSender_I() = 0;
 };

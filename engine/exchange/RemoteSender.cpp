@@ -120,6 +120,7 @@ public:
         return since == Clock::time_point() ? 0 : std::chrono::nanoseconds(Clock::now() - since).count() / 100;
     }
     bool HasItsName_I() override { return true; }    // its gate ends with the name
+    bool IsGone_I() override { return isGone_; }
 
     // ---- IZObject, IZProps ----
     HRESULT ObjectNameGet(BSTR* name) override { return SenderNameGet_I(name); }
@@ -149,6 +150,7 @@ private:
     const SenderDescription found_;
 
     std::atomic<Clock::time_point> unansweredSince_{};    // no time: it answers
+    std::atomic<bool> isGone_{false};                     // a reader has found its gate closed
 
     Lock questionsLock_;
     const std::unique_ptr<SenderLink> questions_;
@@ -256,7 +258,8 @@ HRESULT RemoteSender::SourceFrameGetEx(int64_t* id, int64_t maxWait, IZFrame** f
         if (!frame && !(flags & kTakesNone)) return S_OK;
         const Clock::time_point end = Clock::now() + ToDuration(maxWait < 0 ? kSecond : maxWait);
         Hold hold(reader->lock);
-        if (!reader->link) return Z_E_END_OF_MEDIA;
+        isGone_ = !reader->link || reader->link->HasEnded();
+        if (isGone_) return Z_E_END_OF_MEDIA;
         if (!frame) {
             reader->link->TakeNone();
             return S_OK;

@@ -40,6 +40,7 @@ public:
     // Until the next frame is asked for. Doesn't wait.
     void TakeNone();
     bool IsAnswered() const { return !open_; }
+    bool HasEnded() const { return hasEnded_; }
 
 private:
     struct Answer {

@@ -88,6 +88,7 @@ public:
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
     int64_t SilenceGet_I() override;    // IZRelay_I
+    bool HasLostSender_I() override;
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;

@@ -89,6 +89,11 @@ int64_t CCoZFile::SilenceGet_I() {
     return hosted ? hosted->SilenceGet_I() : 0;
 }
 
+bool CCoZFile::HasLostSender_I() {
+    const auto relay = readers_.Current().As<IZRelay_I>();
+    return relay && relay->HasLostSender_I();
+}
+
 bool CCoZFile::StandsInPause() {
     eZState state = eZS_Closed;
     for (ComPtr<IUnknown> player(Identity()); player && state != eZS_Paused;) {

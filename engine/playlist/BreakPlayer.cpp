@@ -64,14 +64,14 @@ Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Ite
 }
 
 // Behind the item's end it would come too late.
-bool BreakPlayer::IsOnItsWay(const Item& owner, const BreakList::Entry& entry) const {
+bool BreakPlayer::IsOnItsWay(const Item& owner, const BreakList::Entry& entry, bool isDueNow) const {
     return !entry.isCommand && !owner->Breaks().IsOver() &&
-           list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key));
+           list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key), isDueNow);
 }
 
 std::optional<BreakList::Entry> BreakPlayer::FindAwaited(const Item& owner) const {
     for (const BreakList::Entry& awaited : owner->Breaks().Awaited())
-        if (!IsOnItsWay(owner, awaited)) return awaited;
+        if (!IsOnItsWay(owner, awaited, false)) return awaited;
     return std::nullopt;
 }
 
@@ -79,7 +79,8 @@ std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
     if (const std::optional<BreakList::Entry> awaited = FindAwaited(owner)) return awaited;
     BreakList& breaks = owner->Breaks();
     std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
-    for (; due && IsOnItsWay(owner, *due); due = breaks.FindDueBreak(IsForward())) breaks.Await(*due, IsForward());
+    for (; due && IsOnItsWay(owner, *due, true); due = breaks.FindDueBreak(IsForward()))
+        breaks.Await(*due, IsForward());
     return due;
 }
 

@@ -64,6 +64,13 @@ int64_t SilenceOf(const Item& item) {
     return relay ? relay->SilenceGet_I() : 0;
 }
 
+// It may be back under its name. What plays another list hears by itself when that goes on behind its end.
+bool MayBeBack(const Item& item) {
+    const Item source = NestedList::SourceOf(item);
+    const auto relay = source->InnerObject().As<IZRelay_I>();
+    return !source->PlaysOtherObject() || (relay && relay->HasLostSender_I());
+}
+
 // Another list sends at least that often.
 bool IsSilent(const Item& item) { return SilenceOf(item) > kFirstOfList.count() * kMillisecond; }
 
@@ -562,7 +569,7 @@ bool ItemStarter::IsHung(const Item& item) {
            opening.IsLate(LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
 }
 
-bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
+bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
     if (!IsRemote(item) && item->StartTime().Get().type == eZST_Specified && item->IsBreak()) {
         OpenOnPool(item, requests_);
         return IsOpening(item);
@@ -575,7 +582,8 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late) {
     }
     const ItemOpening::State before = item->Record()->opening.Get();
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kTimeToOpen) && before.result != E_ABORT;
-    if (!before.HasJustFailed() && !hasJustEnded) OpenOnPool(item);
+    const bool mayAnswer = isDueNow && (!before.EndedInVain() || before.HasMissed(ItemOpening::Clock::now()));
+    if (mayAnswer || (!before.HasJustFailed() && !hasJustEnded)) OpenOnPool(item);
     return item->Record()->opening.Get().isUnderWay;
 }
 
@@ -958,9 +966,9 @@ bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_poin
     const std::vector<Item> candidates = FindCandidates(next);
     if (!candidates.empty() && CanPlay(candidates.back())) {
         const ItemOpening::State before = next->Record()->opening.Get();
-        // A sender that has just hung up, perhaps twice, may take the next call. Another list that has ended doesn't.
+        // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there.
         const bool hasHungUp = !before.EndedInVain() || before.WasThereWithin(LongestSilence(next));
-        const bool mayAnswer = hasHungUp && before.began < turn && !NestedList::SourceOf(next)->PlaysOtherObject();
+        const bool mayAnswer = before.HasMissed(turn) || (hasHungUp && before.began < turn && MayBeBack(next));
         const bool isNew = !before.WasTried() && !LooksForSender(next);
         if (isNew || before.result == E_ABORT || mayAnswer) OpenOnPool(next, requests_);
         return next->Record()->opening.Get().isUnderWay && MayStillCome(next, turn);
@@ -1084,14 +1092,15 @@ bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const 
     for (const BreakList::Entry& entry : due) {
         const Item& next = entry.item;
         const auto turn = ItemOpening::Clock::now();
+        bool isDueNow = true;
         auto mayCome = [&] {
-            if (isOver() || !isLast || !IsOnItsWay(next, 0)) return false;
+            if (isOver() || !isLast || !IsOnItsWay(next, 0, std::exchange(isDueNow, false))) return false;
             return ReadinessOf(next) == Readiness::Missing ? MayStillCome(next, turn)
                                                            : ItemOpening::Clock::now() - turn < kLongestFill;
         };
         auto isLate = [&] { return isOver() || (isLast ? !MayStillCome(next, turn) : IsHung(next)); };
         if (IsRemote(next))
-            RepeatWhile(mayCome);
+            StandWhile(mayCome);
         else
             WaitWhileOpening(next, isLate, nullptr);
         if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return true;

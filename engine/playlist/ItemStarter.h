@@ -145,8 +145,8 @@ public:
     Readiness ReadinessOf(const ItemList::Item& item) const;
     // What is due, as a break or by the clock, isn't there yet, and the list plays on until then: what a network or
     // another object sends up to its first picture, a film by the clock, and any other break that hangs. `late`: for
-    // how long it has been due, 100 ns.
-    bool IsOnItsWay(const ItemList::Item& item, int64_t late);
+    // how long it has been due, 100 ns. `isDueNow`: the first call for this turn, which tries it again.
+    bool IsOnItsWay(const ItemList::Item& item, int64_t late, bool isDueNow);
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;

@@ -200,7 +200,7 @@ bool ScheduledStarts::Start::HasMoved() const {
 HRESULT ScheduledStarts::Play(Start start) {
     const Item item = start.item;
     const StartTime::Kind kind = start.due.kind;
-    if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond)) {
+    if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond, std::exchange(start.isDueNow, false))) {
         if (!start.request && kind != StartTime::Break) start.request = list_.starter.EndWaits();
         // Once its sender is back, a feed has all the time that its buffer takes.
         const bool isMissing = list_.starter.ReadinessOf(item) == Readiness::Missing;

@@ -33,6 +33,7 @@ private:
         StartTime due;
         std::chrono::milliseconds late{0};
         uint64_t request = 0;    // of the first try
+        bool isDueNow = true;    // in that one
     };
     // What a network sends may be late: then this is tried again until something else is asked for.
     HRESULT Play(Start start);

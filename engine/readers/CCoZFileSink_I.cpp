@@ -146,6 +146,11 @@ int64_t CCoZFileSink_I::SilenceGet_I() {
     return std::chrono::nanoseconds(std::chrono::steady_clock::now() - hearing_.last.load()).count() / 100;
 }
 
+bool CCoZFileSink_I::HasLostSender_I() {
+    const auto sender = QueryFor<IZStandIn_I>(Sender().Get());
+    return hearing_.isOver && sender && sender->IsGone_I();
+}
+
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
     constexpr uint32_t kLeaves = 2;
     const uint32_t action = flags & 3;

@@ -42,6 +42,7 @@ public:
     }
 
     int64_t SilenceGet_I() override;
+    bool HasLostSender_I() override;
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }

@@ -5,10 +5,12 @@
 #include <semaphore>
 #include <set>
 
+#include "exchange/Relay.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/Impatience.h"
 #include "tests/playlist/LateFeed.h"
 #include "tests/playlist/PictureRuns.h"
+#include "tests/playlist/ScheduleTools.h"
 #include "tests/server/Processes.h"
 
 using namespace nolvaret;
@@ -531,6 +533,52 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
         const auto frames = list.record.Frames();
         EXPECT_NEAR(std::ranges::count_if(frames, [](auto& frame) { return frame.number >= 300; }), 50, 1)
             << list.Runs();
+    }
+}
+
+// The last try has failed, and the next one would come half a second later.
+TEST(RemoteItem, IsAskedOnceMoreAtItsTurn) {
+    enum Turn { BehindAFilm, BehindAFilmAsAnotherList, AtItsTime, AsABreak };
+    for (const Turn turn : {BehindAFilm, BehindAFilmAsAnotherList, AtItsTime, AsABreak}) {
+        SCOPED_TRACE(turn);
+        TestList before, studio;
+        for (TestList* sender : {&before, &studio}) {
+            sender->object->ObjectNameSet(u"studio just in time");
+            sender->Set("rate_control", "3");
+            sender->Add(LongFilm(), Pictures(100, 199));
+        }
+        if (turn == BehindAFilmAsAnotherList) before.Start();
+        ScheduledList clock;
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, turn == AtItsTime ? 249 : 29));
+        ComPtr<IZItem> relay;
+        if (turn == AsABreak)
+            film.As<IZBreaks>()->BreaksAdd(1.16, nullptr, u"nr://studio just in time", u"duration=0.4", relay.Put());
+        else
+            relay = list.Add("nr://studio just in time", "duration=0.4");
+        list.Add(LongFilm(), Pictures(200, 204));
+        clock.FreezeClock("12:00:59.900");
+        if (turn == AtItsTime) ScheduledList::StartAt(relay, "12:01:00");
+
+        AtPicture(list, 27, [&] {
+            const auto entry = CCoZItem::Of(relay.Get());
+            if (turn == BehindAFilmAsAnotherList) {
+                before.Close();
+                while (entry->InnerObject().As<IZRelay_I>()->SilenceGet_I() != kEndOfTime) std::this_thread::yield();
+            } else {
+                auto last = [&] { return entry->Record()->opening.Get(); };
+                const auto known = last().began;
+                while (last().began == known || last().isUnderWay) std::this_thread::yield();
+            }
+            EXPECT_EQ(studio.Start(), S_OK);
+            studio.record.WaitForFrames(1);
+            clock.SetClock("12:00:59.900");
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-[2-9][0-9] 1[0-9]+-1[0-9]+ (29 )?200-204"));
     }
 }
 
