@@ -142,7 +142,6 @@ private:
     void SetListState(eZState state) override {
         IZObjectImpl::SetState(state);
         list_.items.SetPlaying(state > eZS_Stopped);
-        if (state > eZS_Stopped) ProgrammeSetOver_I(false);
         if (state > eZS_Closed) list_.conductor.Watch();
     }
     std::string ListName() override;

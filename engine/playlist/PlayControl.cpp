@@ -112,6 +112,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
         return S_OK;
     }
+    if (hr != PLAYLIST_E_NO_CURRENT) list_.owner.Output().ProgrammeSetOver_I(true);    // also if it has never played
     const bool isEmpty = std::ranges::all_of(list_.items.Items(), [](const Item& item) { return item->IsCommand(); });
     if (isEmpty) list_.owner.Output().TimedStopSet_I(0);    // else its command would stop the list for ever
     PlaylistStop();

@@ -493,6 +493,35 @@ TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
     EXPECT_TRUE(list.Runs().ends_with(" 200-204"));
 }
 
+// It shows its background, which isn't for others.
+TEST(PlaylistRelay, PassesOverAListWhoseStartFindsNothingToPlay) {
+    enum Start { First, BehindItsEnd, BehindItsEndAndEmpty };
+    for (const Start start : {First, BehindItsEnd, BehindItsEndAndEmpty}) {
+        TestList cam;
+        cam.Set("rate_control", "3");
+        cam.Set("loop", "false");
+        cam.Set("object::file.check_at_add", "false");
+        if (start != First) {
+            cam.Add("red", "duration=0.2");
+            ASSERT_EQ(cam.Start(), S_OK);
+            cam.record.WaitForEvent("EOL");
+            ASSERT_EQ(cam.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+        }
+        if (start != BehindItsEndAndEmpty) cam.Add("/nowhere/missing.mov");
+        EXPECT_EQ(cam.Start(), start == BehindItsEndAndEmpty ? S_OK : E_FAIL);
+        for (const std::string how : {"", " rate_control=1"}) {
+            SCOPED_TRACE(testing::Message() << start << how);
+            OnePass list;
+            list.Set("rate_control", "1");
+            list.Add(LongFilm(), Pictures(0, 4));
+            list.Add("nr" + AddressOf(cam), "duration=0.4" + how);
+            list.Add(LongFilm(), Pictures(200, 204));
+            EXPECT_EQ(list.Play(), "0-4 200-204");
+            EXPECT_EQ(std::ranges::count(list.record.Frames(), -1, &Record::Entry::number), 0);
+        }
+    }
+}
+
 // Its list has opened it already.
 TEST(PlaylistRelay, PassesOverAFilmThatItsListHasYetToPlay) {
     TestList cam;
