@@ -495,10 +495,11 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
 }
 
 HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
-    if (HRESULT hr = ItemChanged_I(item); FAILED(hr)) return hr;
     return ComCall([&] {
+        // First: a list around this one that waits for the item hears of it once this one has left that.
         ApiHold api(list_.locks, "ItemSkipped_I");
-        if (!api) return Z_E_LOCK_GIVEN_UP;
+        if (HRESULT hr = ItemChanged_I(item); FAILED(hr)) return hr;
+        if (!api) return HRESULT(Z_E_LOCK_GIVEN_UP);
         list_.play.ReviewBeginning();
         const Item current = WithoutCommand(list_.items.Current());
         if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_)) {

@@ -744,6 +744,32 @@ TEST_F(Schedule, GoesOnWhenANestedListThatItWaitsForChanges) {
             }
 }
 
+// The two lists take their steps on different threads, so many try it at once.
+TEST_F(Schedule, AFilmThatIsSkippedWhileTwoListsWaitForItDoesntPlay) {
+    std::vector<std::unique_ptr<ScheduledPass>> lists(12);
+    std::vector<ComPtr<IZItem>> skipped;
+    for (auto& list : lists) {
+        list = std::make_unique<ScheduledPass>();
+        list->Set("object::schedule_waitstart", "pause-in");
+        list->AddPictures(0, 5);
+        const ComPtr<IZPlaylist> outer = std::exchange(list->playlist, list->Add("", "playlist").As<IZPlaylist>());
+        list->playlist.As<IZProps>()->PropsSet(u"object::schedule_waitstart", u"pause-in");
+        skipped.push_back(list->AddPictures(10, 15));
+        list->AddPictures(20, 25);
+        list->playlist = outer;
+        list->StartAt(skipped.back(), "13:00:00");
+        ASSERT_EQ(list->Start(), S_OK);
+    }
+    for (auto& list : lists) list->WaitForPicture(10);
+    std::vector<std::jthread> clients;
+    for (const ComPtr<IZItem>& item : skipped)
+        clients.emplace_back([&item] { item.As<IZProps>()->PropsSet(u"skip", u"true"); });
+    for (auto& list : lists) {
+        list->record.WaitForEvent("EOL");
+        EXPECT_EQ(list->Pictures(), "0-4 10 20-24");
+    }
+}
+
 TEST_F(Schedule, AHandlerOfThePauseSendsTheListElsewhere) {
     for (const std::string rule : {"pause-in", "pause-out"}) {
         SCOPED_TRACE(rule);
