@@ -20,4 +20,10 @@ std::string SplitBitsToText(uint32_t bits, int channels);
 // The bit that ends a track after so many channels; none for a number outside 1 to 32.
 constexpr uint32_t SplitBitAfter(int channels) { return channels >= 1 && channels <= 32 ? 1u << (channels - 1) : 0; }
 
+// What is left of the tracks in the first so many channels.
+constexpr uint32_t SplitBitsWithin(uint32_t bits, int channels) {
+    const uint32_t last = SplitBitAfter(channels), inside = last | (last - 1);
+    return bits & ~inside ? (bits & inside) | last : bits;
+}
+
 }    // namespace nolvaret

@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "audio/TrackSplit.h"
 #include "exchange/FrameTimeline.h"
 #include "formats/AudioProps.h"
 #include "formats/FormatSlots.h"
@@ -208,8 +209,9 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
 
     const int changes =
         owner_.Formats().ResolveOutputFormat(&input.props, &input.output, ToCorrect(frame, owner_.Identity()));
-    if (input.output.audProps.nTrackSplitBits == 0)
-        input.output.audProps.nTrackSplitBits = input.props.audProps.nTrackSplitBits;
+    Z_AUD_PROPS& sound = input.output.audProps;
+    if (sound.nTrackSplitBits == 0) sound.nTrackSplitBits = input.props.audProps.nTrackSplitBits;
+    sound.nTrackSplitBits = int32_t(SplitBitsWithin(uint32_t(sound.nTrackSplitBits), sound.nChannels));
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 

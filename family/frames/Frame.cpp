@@ -144,6 +144,7 @@ HRESULT Frame::ZFAVPropsSet(const Z_AV_PROPS* props, const char16_t* channelMap)
         if (!map.empty()) {
             if (!AudioPropsIsValid(&next.audProps)) next.audProps = props_.audProps;
             next.audProps.nChannels = int32_t(map.size());
+            if (!props) next.audProps.nTrackSplitBits = 0;    // channels of several tracks may stand in any order now
         }
         const Z_AUD_PROPS old = props_.audProps;
         if (HRESULT hr = SetProps(next); FAILED(hr)) return hr;

@@ -309,6 +309,19 @@ TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
     }
 }
 
+TEST(ListSound, TellsOfTracksOnlyWhereItHasChannels) {
+    for (const bool isConverted : {false, true}) {
+        SoundList list;
+        const Z_AUD_PROPS stereo{2, 48000, 16, 0};
+        if (isConverted) list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &stereo);
+        if (!isConverted) list.Set("object::audio_channels", "7,6");
+        list.Add(SteadyFilm(8, "100*(ch+1)"));
+        const Z_AUD_PROPS last = list.Play().back().props.audProps;
+        EXPECT_EQ(last.nChannels, 2);
+        EXPECT_LT(last.nTrackSplitBits, 4) << isConverted;
+    }
+}
+
 // The first two items are open before they hear of the list's format.
 TEST(ListSound, EveryStillHasTheSameTone) {
     SoundList list;
