@@ -176,6 +176,7 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
             samplesIn_ += AudioPropsBytesToSamples(&own, frame.audioBytes);
             samplesOut_ += incomingAudio_.GetLengthSamples() - before;
             lastIncoming_.assign(frame.audio, frame.audio + frame.audioBytes);
+            lastFormat_ = own;
         }
         if (!IsStillOutgoing() && !std::exchange(hasIncoming_, true) && incomingVolume_ > 0)
             FadeInSound(incomingAudio_, held);
@@ -272,8 +273,10 @@ void SoundFade::EndIncoming() { incomingEnds_ = true; }
 
 void SoundFade::Finish(IZFFrame_I* frame, const FrameContent& content) {
     if (!HasSound(content)) return;
-    if (incomingAudio_.Delay() > 0) return PutHeardBefore(frame, content);
-    if (incomingAudio_.GetLengthSamples() == 0) return;
+    // Else that stream has ended: a nested list goes on with its next film.
+    if (incomingAudio_.Delay() > 0 && AudioPropsMatch(&lastFormat_, &content.props.audProps))
+        return PutHeardBefore(frame, content);
+    if (incomingAudio_.GetLengthSamples() == 0 && incomingAudio_.Delay() == 0) return;
     PutIncoming(content, false);
     MoveIntoFrame(frame, incomingAudio_.GetLengthSamples());
 }

@@ -95,6 +95,7 @@ private:
     // What went into a change of the incoming sample rate, and what has come out; and the last frame of that.
     int64_t samplesIn_ = 0, samplesOut_ = 0;
     std::vector<uint8_t> lastIncoming_;
+    Z_AUD_PROPS lastFormat_{};
     Output output_;
     ZAudioCalc audioCalc_;                             // for incoming frames without sound
     int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations

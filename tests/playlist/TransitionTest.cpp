@@ -1034,6 +1034,26 @@ TEST(Transition, LeadsIntoANestedListAndOutOfIt) {
     EXPECT_EQ(list.Lumas(-1), kUp);
 }
 
+// Whose sample rate differs from that of its first film, which ends with the fade into the list.
+TEST(Transition, ANestedListGoesOnBehindTheFadeWithAnotherFilm) {
+    MixingList list;
+    list.SetOutput({.sampleRate = 48000});
+    const std::string film = Sounding(k48, "0.25");
+    list.Add(film, "out=0.2");
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    const auto inner = nested.As<IZPlaylist>();
+    ComPtr<IZItem> next;
+    nested.As<IZProps>()->PropsSet(u"loop", u"false");
+    inner->PlaylistAdd(nullptr, BStr(Sounding({30000, 1001, 44100}, "0.25")), u"out=1", nullptr, nullptr);
+    inner->PlaylistAdd(nullptr, BStr(film), u"", nullptr, next.Put());
+    list.Describe(nested, "transition_in", {{"time", "1"}});
+    list.Describe(next, "transition_in", {{"time", "0.2"}});
+    list.PlayToEnd();
+    int silent = 0;
+    for (const Shown& frame : list.From(-1)) silent += int(std::ranges::count(frame.sound, 0));
+    EXPECT_LT(silent, 10);
+}
+
 // At the out point of its last film, also if that has few more pictures or none, and at its own out point.
 TEST(Transition, AFadeInsideANestedListGoesOnBehindTheEndOfThatList) {
     struct {
