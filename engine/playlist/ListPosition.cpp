@@ -119,7 +119,9 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
 HRESULT ListPosition::OpenBeginning() {
     return OpenPlace([&] {
         const Item first = FindBeginning();
-        return ItemTime{first, first ? BeginningOf(first) : 0};
+        if (!first) return ItemTime{};
+        const int64_t in = list_.items.InPoint() - first->ListOffset();    // which may lie inside it
+        return ItemTime{first, std::max(BeginningOf(first), in < first->ListDuration() ? in : 0)};
     });
 }
 

@@ -767,7 +767,27 @@ TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
     EXPECT_EQ(seek.get(), S_OK);
 }
 
-// That list begins with it, and its sender says nothing.
+// A nested list, or one in it, that begins with a feed of one second whose sender says nothing.
+struct SilentBlock {
+    explicit SilentBlock(OnePass& list, bool isDeep = true) : item(list.Add("", "playlist")) {
+        auto nested = item.As<IZPlaylist>();
+        if (isDeep) {
+            ComPtr<IZItem> inside;
+            nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            nested = inside.As<IZPlaylist>();
+        }
+        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
+                            u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 109)), nullptr, film.Put());
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(130, 130)));
+    }
+    ~SilentBlock() { feed.isWanted.count_down(); }
+
+    LateFeed feed;
+    ComPtr<IZItem> item, film;
+};
+
 TEST(RemoteItem, HoldsUpNoPlaceBehindItInItsNestedList) {
     using Send = HRESULT (*)(TestList& list, IZFile& nested, IZFile& film);
     const std::vector<std::pair<std::string, Send>> ways{
@@ -778,37 +798,34 @@ TEST(RemoteItem, HoldsUpNoPlaceBehindItInItsNestedList) {
     for (const auto& [way, send] : ways)
         for (const bool isDeep : {false, true}) {
             SCOPED_TRACE(way + (isDeep ? ", two lists deep" : ""));
-            LateFeed feed;
             OnePass list;
             list.Set("rate_control", "1");
             list.Add(LongFilm());
-            const ComPtr<IZItem> item = list.Add("", "playlist");
-            auto nested = item.As<IZPlaylist>();
-            if (isDeep) {
-                ComPtr<IZItem> inside;
-                nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
-                nested = inside.As<IZPlaylist>();
-            }
-            nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
-            nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
-                                u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
-            ComPtr<IZItem> film;
-            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 109)), nullptr, film.Put());
-            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(130, 130)));
+            SilentBlock block(list, isDeep);
             std::future<HRESULT> sent;
             list.listener->onFrame = [&](const Record::Entry& frame) {
-                if (sent.valid() || frame.number < 10 || feed.sender.Callers() == 0) return;
-                sent = std::async(std::launch::async,
-                                  [&] { return send(list, *item.As<IZFile>().Get(), *film.As<IZFile>().Get()); });
+                if (sent.valid() || frame.number < 10 || block.feed.sender.Callers() == 0) return;
+                sent = std::async(std::launch::async, [&] {
+                    return send(list, *block.item.As<IZFile>().Get(), *block.film.As<IZFile>().Get());
+                });
             };
             int last = 0, first = 0;
             const std::string runs = list.Play();
             EXPECT_EQ(std::sscanf(runs.c_str(), "0-%d %d-109 130", &last, &first), 2) << runs;
             EXPECT_LT(last, 249);
             EXPECT_EQ(first, way == "start of the film" ? 100 : 105);
-            feed.isWanted.count_down();
             EXPECT_EQ(sent.get(), S_OK);
         }
+}
+
+TEST(RemoteItem, HoldsUpNoNestedListWhoseMarksLeaveItOut) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(LongFilm(), Pictures(0, 24));
+    SilentBlock block(list);
+    ASSERT_EQ(block.item.As<IZFile>()->FileInOutSet(1, 0), S_OK);
+    EXPECT_EQ(list.Play(), "0-24 100-109 130");
 }
 
 // Whatever comes at that film's end: the client has sent the list elsewhere before.
