@@ -121,6 +121,12 @@ std::vector<Item> FindChanged(const ItemList& items, IUnknown* object) {
     return changed;
 }
 
+bool IsRunningList(IUnknown* object) {
+    eZState state = eZS_Closed;
+    return QueryFor<IZPlaylist>(object) && SUCCEEDED(QueryFor<IZObject>(object)->ObjectStateGet(&state)) &&
+           state > eZS_Stopped;
+}
+
 // The film stands meanwhile: news play, or a break by the clock.
 bool TakesNoTime(const Item& owner, const Item& playing) {
     return playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
@@ -738,7 +744,9 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
     if (!isList && !endList && !HoldAtEnd(source)) return later;
     const Stretch played(list_.GetPlayingOrBackground());
     if (!isList && IsDeliveryRecalled()) return later;    // by a position, which may be counted in that
-    auto step = [this, ended, endList, isMediaEnd, isList, played] {
+    const bool hasStopped = isList && !IsRunningList(source);
+    auto step = [this, ended, endList, isMediaEnd, isList, hasStopped, played] {
+        if (hasStopped && IsRunningList(ended.Get())) return E_ABORT;    // it has begun again since
         const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, list_.next.TakeEnd(ended.Get(), endList, played));
         // No frame of a nested list comes any more that a pause could hold.
         if (isList && StandsAtEnd()) list_.play.HoldLastPicture(ended.Get(), true);
@@ -1015,15 +1023,18 @@ HRESULT CCoZPlaylist::SaveContent(const XMLParse::XMLNodePtr& document, const st
     return copied;
 }
 
-// The list takes the document's name, under which its old items are then removed.
-HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath,
+// The list takes the document's name, under which its old items are then removed, and its settings in the same step.
+HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem,
                                 ListContent* replacing) {
     if (replacing) list_.editor.RemoveDistant();
     ApiHold api(list_.locks, "PersistLoad");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const std::string saved = MakeAbsolutePathText(basePath, GetNodeAttribute(document, "path", ""));
     if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetListName(path);
-    return replacing ? replacing->ClearList() : S_OK;
+    if (!replacing) return S_OK;
+    if (HRESULT hr = replacing->ReplaceList(); FAILED(hr)) return hr;
+    CallToTheEnd([&] { return LoadSettings(document, basePath, isItem); });
+    return S_OK;
 }
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
@@ -1041,10 +1052,10 @@ HRESULT CCoZPlaylist::LoadContent(const XMLParse::XMLNodePtr& loaded, const std:
     if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     // From here on the old list goes, so the new one has to come.
-    const HRESULT begun = CallToTheEnd([&] { return BeginLoad(document, basePath, onlyAdds ? nullptr : &content); });
-    if (FAILED(begun)) return begun;
     const bool isItem = GetInternalReceiver() != 0 || GetNodeAttribute(params, kAsItem, false);
-    if (!onlyAdds) CallToTheEnd([&] { return LoadSettings(document, basePath, isItem); });
+    const HRESULT begun =
+        CallToTheEnd([&] { return BeginLoad(document, basePath, isItem, onlyAdds ? nullptr : &content); });
+    if (FAILED(begun)) return begun;
     const HRESULT put = content.PutIntoList();
     const XMLParse::XMLNodePtr tasks = GetNode(document, "schedule");
     if (FAILED(put) || !tasks) return put;

@@ -207,7 +207,8 @@ private:
                           const XMLParse::XMLNodePtr& params) override;
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
-    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, ListContent* replacing);
+    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem,
+                      ListContent* replacing);
     void ApplyScaleType();
     HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
 

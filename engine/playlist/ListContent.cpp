@@ -73,7 +73,7 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     isBackgroundOpen_ = SUCCEEDED(LookWithin(kShortWait, open).value_or(Z_E_TIMEOUT));
 }
 
-HRESULT ListContent::ClearList() { return list_.editor.RemoveAll(&taking_); }
+HRESULT ListContent::ReplaceList() { return list_.editor.ReplaceAll(items_, &taking_); }
 
 HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     if (isBackgroundOpen_)
@@ -81,9 +81,13 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     else if (background_)
         list_.background.Await(background_);
     int32_t insertAt = index ? *index : -1;
+    int32_t leftThere = taking_ ? ListEditor::kMany : 0;
     for (const ItemList::Item& item : items_) {
         int32_t added = insertAt;
-        if (HRESULT hr = list_.editor.PlaylistAdd_I(item, &added, taking_); FAILED(hr)) return hr;
+        const HRESULT hr = leftThere > 0 ? list_.editor.SettleReplacing(item, &added)
+                                         : list_.editor.PlaylistAdd_I(item, &added, taking_);
+        if (FAILED(hr)) return hr;
+        --leftThere;
         if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along
         if (index) *index = added;
         if (last) *last = item;

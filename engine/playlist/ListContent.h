@@ -23,8 +23,8 @@ public:
     HRESULT Read(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params, bool onlyItems);
     bool HasItems() const { return !items_.empty(); }
 
-    // Before that, unless they come to what is there.
-    HRESULT ClearList();
+    // Before that, unless they come to what is there: they take its place.
+    HRESULT ReplaceList();
     // Inserts the items, one after the other. `index`: see ListEditor::PlaylistAdd; it and `last` then name the last
     // item that came in. Fails only when a lock is given up, or with E_ABORT when another content takes this
     // one's place meanwhile. S_FALSE: a start time can't be read, and doesn't count.

@@ -154,7 +154,7 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
     ListContent content(list_);
     if (HRESULT hr = content.Read(document, params, true); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
-    if (HRESULT hr = replaces ? content.ClearList() : S_OK; FAILED(hr)) return hr;
+    if (HRESULT hr = replaces ? content.ReplaceList() : S_OK; FAILED(hr)) return hr;
     if (!path.empty()) list_.owner.SetListName(path);
     return content.PutIntoList(index, last);
 }

@@ -3,6 +3,7 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
+#include <ranges>
 #include <vector>
 
 #include "exchange/SenderEnd.h"
@@ -62,8 +63,8 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     if (wasBackwards || isBackwards) made->Record()->cue.MarkMoved();
     if (wasBackwards && !isBackwards) made->CueToStart(list_.Rate(), INT64_MAX);    // as the first item it begins there
     int taking = 0;
-    if (hr = replaces ? RemoveAll(&taking) : S_OK; FAILED(hr)) return hr;
-    if (hr = PlaylistAdd_I(made, index, taking); FAILED(hr)) return hr;
+    if (hr = replaces ? ReplaceAll({made}, &taking) : S_OK; FAILED(hr)) return hr;
+    if (hr = replaces ? SettleReplacing(made, index) : PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;
 }
@@ -83,6 +84,7 @@ HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* 
 struct ListEditor::Inserted {
     int32_t index;
     int taking = 0;
+    eZState state = eZS_Closed;
     bool isThere = false;
     bool isNextAndClosed = false;
     Item replaced{};    // was the next item
@@ -110,12 +112,17 @@ HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
 }
 
 HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
-    eZState state = eZS_Closed;
-    item->FileStateGet(&state, nullptr);
+    item->FileStateGet(&inserted->state, nullptr);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     if (inserted->taking && inserted->taking != takings_) return E_ABORT;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
+    InsertEntry(item, inserted);
+    TakeSlot(item, inserted);
+    return S_OK;
+}
+
+void ListEditor::InsertEntry(const Item& item, Inserted* inserted) {
     if (!inserted->isThere) {
         inserted->index = list_.items.IndexToPosition(inserted->index);
         list_.items.Insert(inserted->index, item);
@@ -123,19 +130,54 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
         list_.play.LeaveCommandBehind(inserted->index);
     }
     list_.items.ListChanged(item, inserted->index + 1 < list_.items.Count());
-    if (item->IsCommand()) return S_OK;
+}
 
+// As the current or the next item, if it is one of them now.
+void ListEditor::TakeSlot(const Item& item, Inserted* inserted) {
+    if (item->IsCommand()) return;
     const Item current = list_.items.Current();
-    if (!current && state > eZS_Closed) BeginWith(item);
+    if (!current && inserted->state > eZS_Closed) BeginWith(item);
     const Item next = list_.items.Next();
     const bool nothingFollows = !next || next == current;    // what is there can't be opened, or is a command
-    if (!current || (list_.next.FindCued(current) != item && !(nothingFollows && list_.items.IsToPlay(item))))
-        return S_OK;
+    if (!current || (list_.next.FindCued(current) != item && !(nothingFollows && list_.items.IsToPlay(item)))) return;
     inserted->replaced = next;
     // An opening alone brings no frames of another object.
-    inserted->isNextAndClosed = state <= (item->PlaysOtherObject() ? eZS_Stopped : eZS_Closed);
+    inserted->isNextAndClosed = inserted->state <= (item->PlaysOtherObject() ? eZS_Stopped : eZS_Closed);
     list_.items.SetNext(item);
+}
+
+HRESULT ListEditor::ReplaceAll(const std::vector<Item>& items, int* taking) {
+    ApiHold api(list_.locks, "ReplaceAll");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    *taking = ++takings_;
+    const int32_t last = list_.items.Count() - 1;
+    if (last >= 0) RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);
+    for (const Item& item : items | std::views::take(kMany)) {
+        Inserted inserted{-1};
+        CallToTheEnd([&] {
+            ListHold hold(list_.locks, LockMode::Write, "ReplaceAll");
+            InsertEntry(item, &inserted);
+            return S_OK;
+        });
+    }
     return S_OK;
+}
+
+HRESULT ListEditor::SettleReplacing(const Item& item, int32_t* index) {
+    Inserted inserted{-1};
+    item->FileStateGet(&inserted.state, nullptr);
+    const HRESULT hr = CallToTheEnd([&] {
+        ApiHold api(list_.locks, "SettleReplacing");
+        if (!api) return Z_E_LOCK_GIVEN_UP;
+        inserted.index = list_.items.IndexOf(item);
+        if (inserted.index < 0) return S_FALSE;    // a client has removed it already
+        ListHold hold(list_.locks, LockMode::Write, "SettleReplacing");
+        TakeSlot(item, &inserted);
+        return S_OK;
+    });
+    if (hr != S_OK) return hr;
+    if (index) *index = inserted.index;
+    return CallToTheEnd([&] { return SettleItem(item, inserted); });
 }
 
 void ListEditor::PrepareFirst(const Item& item) {
@@ -215,19 +257,8 @@ HRESULT ListEditor::PlaylistRemoveByIndex(int32_t index, int32_t extraCount) {
     return S_OK;
 }
 
-HRESULT ListEditor::RemoveAll(int* taking) {
-    ApiHold api(list_.locks, "RemoveAll");
-    if (!api) return Z_E_LOCK_GIVEN_UP;
-    *taking = ++takings_;
-    const int32_t last = list_.items.Count() - 1;
-    if (last < 0) return S_FALSE;
-    RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);
-    return S_OK;
-}
-
 void ListEditor::RemoveDistant() {
-    constexpr int32_t kMany = 500;    // go in one step, since frames may wait for it; and stay from the current one on
-    for (;;) {
+    for (;;) {    // as many stay from the current one on
         ApiHold api(list_.locks, "RemoveDistant");
         if (!api) return;
         const int32_t count = list_.items.Count(), current = std::max(list_.items.IndexOf(list_.items.Current()), 0);

@@ -19,13 +19,18 @@ public:
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
-    // `taking`: from RemoveAll. E_ABORT: somebody else has taken the place of everything since.
+    // `taking`: from ReplaceAll. E_ABORT: somebody else has taken the place of everything since.
     HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, int taking = 0);
 
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
-    HRESULT RemoveAll(int* taking);    // for what takes their place: the list ends with one "EOL"
-    // Before that, in several steps: what can't come on air until then.
+    static constexpr int32_t kMany = 500;    // entries come or go in one step, since frames may wait for it
+    // So many of these items take the place of all entries, in one step: nobody finds the list empty. It ends with one
+    // "EOL". The others are to be added then.
+    HRESULT ReplaceAll(const std::vector<ItemList::Item>& items, int* taking);
+    // Before that, for each of those that are there: prepares what plays first and next.
+    HRESULT SettleReplacing(const ItemList::Item& item, int32_t* index);
+    // Before ReplaceAll, in several steps: what can't come on air until then.
     void RemoveDistant();
     HRESULT PlaylistReorder(int32_t index, int32_t move);
 
@@ -40,6 +45,8 @@ private:
     struct Removed;
     struct Inserted;
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
+    void InsertEntry(const ItemList::Item& item, Inserted* inserted);
+    void TakeSlot(const ItemList::Item& item, Inserted* inserted);
     HRESULT SettleItem(const ItemList::Item& item, const Inserted& inserted);
     void PrepareFirst(const ItemList::Item& item);
     void BeginWith(const ItemList::Item& item);

@@ -98,6 +98,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
     if (!list_.PlaylistContainsItem(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current(), ended = list_.GetPlayingOrBackground();
     if (!ended) return Z_E_INDEX;
+    if (list_.play.Awaits(owner) && owner->IsPlaylistItem()) return ReenterAwaited(owner);
     // Some films tell only now how long they are.
     const int64_t duration = ended->GetItemPlayDuration();
     ended->UpdateRange();
@@ -121,11 +122,22 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
     return S_OK;
 }
 
+HRESULT NextItem::ReenterAwaited(const Item& item) {
+    if (!list_.locks.IsInStep())    // the picture stands on meanwhile
+        list_.starter.OpenAgain(item, [&] { return !list_.play.Awaits(item); });
+    ApiHold api(list_.locks, "ReenterAwaited");
+    const NestedList nested(item);
+    ApiHold inside(nested->locks, "ReenterAwaited");    // in the middle of a step it may be empty
+    if (!api || !inside) return Z_E_LOCK_GIVEN_UP;
+    const bool hasEnded = item == list_.items.Current() && !nested->IsPlaying();
+    if (!hasEnded || !list_.play.Awaits(item) || item->IsEmptyPlaylistItem()) return S_FALSE;    // see EndVainWait
+    return NextItemCore(item, {.inTurn = true});
+}
+
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     ApiHold api(list_.locks, "PlaylistNext");
     if (!api || list_.HasLeft(source)) return Z_E_INDEX;
     const Item owner = list_.items.Current();
-    if (list_.play.Awaits(owner) && owner->IsEmptyPlaylistItem()) return S_FALSE;    // the wait ends, see EndVainWait
     const Stretch played(ActiveForm(owner));
     if (owner->Breaks().IsOver()) list_.locks.HoldFrames();    // if it repeats, the breaks at its start come first
     if (owner->IsInBreak() && !endList) {

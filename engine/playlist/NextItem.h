@@ -37,6 +37,9 @@ public:
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
+    // The list stands on the first picture of this nested list until its time. If that has lost its entries since, it
+    // begins with those that it has now. Also outside a step.
+    HRESULT ReenterAwaited(const ItemList::Item& item);
     // How long the list has still to wait for this item, 100 ns: for its time, or for what a nested list begins with.
     int64_t UntilStart(const ItemList::Item& item) const;
     bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now

@@ -486,6 +486,15 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     return !hold || !IsToCome(awaited) || list_.next.UntilStart(awaited) <= 0;
 }
 
+// The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What
+// holds one of them up tells this list when it is done.
+bool PlayControl::IsVainBetweenSteps(const Item& awaited, const Item& inside) const {
+    if (!inside || !inside->IsPlaylistItem()) return IsVainWait(awaited);
+    const NestedList nested(inside);
+    ApiHold api(nested->locks, "IsVainBetweenSteps");
+    return api && IsVainBetweenSteps(awaited, nested.Source());
+}
+
 void PlayControl::EndVainWait() {
     if (Waits()) list_.Later({}, [this] { ReviewWait(); });    // at once: it opens what follows while this step ends
 }
@@ -501,11 +510,13 @@ void PlayControl::ReviewWait() {
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = awaited_.Get();    // once: a start takes it away before its step
-    if (!api || !IsVainWait(awaited)) return;
+    if (!api || !IsVainBetweenSteps(awaited, awaited)) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last.
         ended_ = Stretch(awaited);
         end_ = End::Paused;
+    } else if (awaited->IsPlaylistItem()) {
+        list_.next.ReenterAwaited(awaited);
     }
     SetPlayState_I(-1);
 }

@@ -182,6 +182,7 @@ private:
     bool HasBegun(const ItemList::Item& item) const;
     uint64_t Forgotten() const;
     bool IsVainWait(const ItemList::Item& awaited) const;
+    bool IsVainBetweenSteps(const ItemList::Item& awaited, const ItemList::Item& inside) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
     void ReviewBehindStop();

@@ -770,6 +770,51 @@ TEST_F(Schedule, AFilmThatIsSkippedWhileTwoListsWaitForItDoesntPlay) {
     }
 }
 
+// Until the time in its last document; or at once, if that has none.
+TEST_F(Schedule, WaitsForANestedListThatIsLoadedAnew) {
+    const struct {
+        const char* name;
+        std::function<void(IZPlaylist*, const BStr&)> load;
+    } ways[] = {
+        {"PersistLoad",
+         [](IZPlaylist* nested, const BStr& document) {
+             QueryFor<IZPersist>(nested)->PersistLoad(nullptr, document, nullptr);
+         }},
+        {"FileNameSet",
+         [](IZPlaylist* nested, const BStr& document) { QueryFor<IZFile>(nested)->FileNameSet(document, nullptr); }},
+        {"in front of its removal",
+         [](IZPlaylist* nested, const BStr& document) {
+             QueryFor<IZPersist>(nested)->PersistLoad(nullptr, document, u"add=true");
+             nested->PlaylistRemoveByIndex(0, 0);
+         }},
+    };
+    for (const auto& way : ways)
+        for (const std::string rule : {"pause-in", "pause-out", "stop"})
+            for (const bool hasTime : {true, false}) {
+                SCOPED_TRACE(rule + ", " + way.name + (hasTime ? "" : ", at last without a time"));
+                const std::string film = "<m_config><file path='" + MakeClip({.frames = 50}) + "' in='0.4' out='0.6'";
+                const BStr timed(film + " start_time='13:00:00'/></m_config>"), free(film + "/></m_config>");
+                ScheduledPass list;
+                list.Set("object::schedule_waitstart", rule);
+                list.AddPictures(0, 5);
+                const ComPtr<IZPlaylist> nested = list.Add("", "playlist").As<IZPlaylist>();
+                nested.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
+                nested.As<IZPersist>()->PersistLoad(nullptr, timed, nullptr);
+                list.AddPictures(20, 25);
+                ASSERT_EQ(list.Start(), S_OK);
+                list.WaitForState(rule == "stop" ? eZS_Stopped : eZS_Paused);
+                for (int i = 0; i < 10; ++i) way.load(nested.Get(), timed);
+                list.record.WaitForFrames(list.record.Frames().size() + 10);
+                EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)?"));
+                if (hasTime)
+                    list.SetClock("13:00:00");
+                else
+                    way.load(nested.Get(), free);
+                list.record.WaitForEvent("EOL");
+                EXPECT_EQ(list.Pictures(), "0-4 10-14 20-24");
+            }
+}
+
 TEST_F(Schedule, AHandlerOfThePauseSendsTheListElsewhere) {
     for (const std::string rule : {"pause-in", "pause-out"}) {
         SCOPED_TRACE(rule);
