@@ -241,6 +241,10 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         // newer frames by its next turn.
         return runsOn && transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
+    if (StandsBefore(source) && lastFrame_.Get()) {
+        const HRESULT hr = RepeatLastPicture(channel, source);
+        return runsOn ? hr : PACKER_E_NOT_NOW;    // a film's first picture is shown behind the pause
+    }
     KeepPicture(channel, source, current);
     ++pictures_;
     current->FrameTimeSet(&content.time);

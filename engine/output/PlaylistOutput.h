@@ -92,6 +92,8 @@ protected:
     virtual void OnOutgoingEnd(IUnknown* source) = 0;
     // The list pauses behind the last picture of the item on air.
     virtual bool StandsAtEnd() = 0;
+    // The list pauses at the start of this source, and its last picture before that stands.
+    virtual bool StandsBefore(IUnknown* /*source*/) { return false; }
     virtual bool IsClocked_I() = 0;    // see IZContainer_I
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.

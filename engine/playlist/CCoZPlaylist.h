@@ -174,6 +174,7 @@ private:
     void OnItemHeld(IUnknown* source, const Z_TIME& time) override { list_.breaks.StandOn(source, time); }
     void StartDueBreaks(IUnknown* source) override;
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
+    bool StandsBefore(IUnknown* source) override { return list_.play.StandsBefore(source); }
     bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
     bool IsMutedInPause(IUnknown* source) override {
         return PlaylistOutput::IsMutedInPause(source) || list_.play.IsSilentBehind(source);

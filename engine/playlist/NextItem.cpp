@@ -394,14 +394,17 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     const bool stays = staysStopped || (mayStay && !hasPicture);
     // A start has passed only commands, as behind a timed stop: there is no picture of an item that could stand.
     const Item held = mayStay || rule == WaitRule::PauseIn ? Item() : WithoutCommand(list_.items.Current());
+    const bool isSilent = wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip;
     const auto hasMoved = list_.breaks.WatchMoves();
     list_.play.AwaitStart(item);    // first: a handler of the pause may end that wait
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()) || (held && held->IsCommand()))
         list_.play.StopAtEnd();
     else if (stays)
-        list_.play.PauseAtEnd(0, wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);
-    else
+        list_.play.PauseAtEnd(0, isSilent);
+    else if (hasPicture)
         list_.play.Pause(0);
+    else
+        list_.play.PauseBefore(item, isSilent);
     if (UntilStart(item) <= 0) list_.play.EndVainWait();    // the clock may just have run it, if it is a command
     if (stays || hasMoved()) return nullptr;
     list_.play.ForgetEnd();

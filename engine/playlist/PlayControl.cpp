@@ -228,7 +228,7 @@ void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
     if (!pauses) {
-        silent_ = nullptr;
+        silent_ = covered_ = nullptr;
         isShortStop_ = false;
     }
     // Another picture would be the last one, and end once more. A client who pauses a list that waits there ends no
@@ -255,7 +255,7 @@ uint64_t PlayControl::EndStarts() {
 void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();
     ForgetBegun();
-    silent_ = nullptr;
+    silent_ = covered_ = nullptr;
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
@@ -383,6 +383,18 @@ void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
     silent_ = isSilent ? list_.GetPlayingItem() : Item();
     end_ = End::Paused;    // first: a handler of the pause may lift it at once
     Pause(pauseSeconds);
+}
+
+void PlayControl::PauseBefore(const Item& item, bool isSilent) {
+    silent_ = isSilent ? item : Item();
+    covered_ = item;
+    Pause(0);
+}
+
+// Until a client sends the list there, as by a step.
+bool PlayControl::StandsBefore(IUnknown* source) const {
+    const Item covered = covered_.Get();
+    return covered && !isSought_ && IsSameItem(covered->Identity(), source);
 }
 
 void PlayControl::Pause(double seconds) {

@@ -61,6 +61,9 @@ public:
     void Pause(double seconds);
     // On the last picture of an item. The list moves on when the pause is over.
     void PauseAtEnd(double pauseSeconds, bool isSilent = false);
+    // The same at the start of an item, since the one whose last picture that is has left the list.
+    void PauseBefore(const ItemList::Item& item, bool isSilent);
+    bool StandsBefore(IUnknown* source) const;
     // On the first picture of the item that has just come on air. The pause of a client who has stepped there holds,
     // and so does that of one who has started the list with it.
     void PauseAtStart(double seconds);
@@ -236,7 +239,7 @@ private:
     CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
     std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
     std::atomic<uint64_t> forgotten_{0};      // how often: what has begun before that counts no more
-    CAutoObj<CCoZItem> silent_;               // until the list runs again: see IsSilentBehind
+    CAutoObj<CCoZItem> silent_, covered_;     // until the list runs again: see IsSilentBehind and StandsBefore
     std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I

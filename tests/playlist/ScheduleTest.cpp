@@ -2556,12 +2556,44 @@ TEST_F(Schedule, StandsOnOnePictureWhenTheItemBeforeItIsRemoved) {
     ASSERT_EQ(Start(), S_OK);
     WaitForState(eZS_Paused);
     ASSERT_EQ(playlist->PlaylistRemoveByIndex(0, 0), S_OK);
-    WaitForPicture(10);
-    record.WaitForFrames(record.Frames().size() + 4);
-    EXPECT_EQ(Pictures(), "0-4 10");
+    record.WaitForFrames(record.Frames().size() + 10);
+    EXPECT_EQ(Pictures(), "0-4");
     SetClock("13:00:00");
     record.WaitForEvent("EOL");
     EXPECT_EQ(Pictures(), "0-4 10-14");
+}
+
+TEST_F(Schedule, AnItemStaysHiddenUntilItsTimeWhenTheOneOnAirIsRemoved) {
+    const std::string film = MakeClip(
+        {.name = "steady.mov", .frames = 250, .channels = 2, .sound = "-af 'aeval=100/32768:c=same' -c:a pcm_s16le"});
+    for (const bool isNested : {false, true})
+        for (const std::string rule : {"stop", "pause-out"}) {
+            SCOPED_TRACE(rule + (isNested ? ", in a nested list" : ""));
+            ScheduledPass list;
+            std::atomic<int> heard = 0;
+            list.Watch([&](IZFrame* frame) {
+                int32_t bytes = 0;
+                uint8_t* sound = nullptr;
+                frame->FrameAudioGetBytes(&bytes, &sound);
+                heard = bytes >= 2 ? *reinterpret_cast<int16_t*>(sound) : 0;
+            });
+            list.Set("object::background", "");
+            const ComPtr<IZPlaylist> edited = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+            edited.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
+            ComPtr<IZItem> next;
+            edited->PlaylistAdd(nullptr, BStr(film), u"in=4");
+            edited->PlaylistAdd(nullptr, BStr(film), u"in=0.4 out=0.6", nullptr, next.Put());
+            list.StartAt(next, "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(105);
+            ASSERT_EQ(edited->PlaylistRemoveByIndex(0, 0), S_OK);
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+            EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-[0-9]+"));
+            EXPECT_EQ(heard, rule == "stop" ? 0 : 100);
+            list.SetClock("13:00:00");
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-[0-9]+ 10-14"));
+        }
 }
 
 TEST_F(Schedule, AnAutomaticStartHasNoTimeBehindAFilmOfUnknownLength) {
