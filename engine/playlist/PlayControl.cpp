@@ -871,7 +871,8 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
 // to one that moves or stops the list.
 HRESULT PlayControl::StartFirst(StartedItem* started) {
     using From = ItemStarter::From;
-    Item item = list_.items.Current(), missed;
+    Item item = list_.items.Current();
+    std::vector<Item> missing;
     From from = From::WhereItIs;
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         if (list_.items.IndexOf(item) < 0) return PLAYLIST_E_NOT_IN_LIST;
@@ -887,18 +888,19 @@ HRESULT PlayControl::StartFirst(StartedItem* started) {
             if (list_.items.Current() != before) return S_FALSE;    // a handler has moved the list, or taken it out
             if (*started) {
                 StandAt(item);
-                if (missed && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(missed, 0);
+                if (!missing.empty() && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(missing.front(), 0);
                 return S_OK;
             }
-            if (!missed) missed = item;
+            missing.push_back(item);
             after = list_.next.FindFollowing(item);
         }
         if (!after || after == item) break;
         item = after;
         from = list_.breaks.Moves() == moves ? From::Start : From::WhereItIs;
     }
-    if (missed) StandAt(missed);
-    return missed && !HasOthersThatPlay(missed) ? E_FAIL : PLAYLIST_E_END;
+    if (missing.empty()) return PLAYLIST_E_END;
+    StandAt(missing.front());
+    return HasOthersThatPlay(missing) ? PLAYLIST_E_END : E_FAIL;
 }
 
 void PlayControl::StandAt(const Item& item) {
@@ -909,9 +911,9 @@ void PlayControl::StandAt(const Item& item) {
 }
 
 // Then a list in which nothing plays from here on has ended, and the next start begins it anew.
-bool PlayControl::HasOthersThatPlay(const Item& item) const {
+bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
     return std::ranges::any_of(list_.items.Items(), [&](const Item& other) {
-        if (other == item || other->IsSkipped()) return false;
+        if (std::ranges::find(missing, other) != missing.end() || other->IsSkipped()) return false;
         const Readiness readiness = list_.starter.ReadinessOf(other);
         return readiness == Readiness::Ready || readiness == Readiness::Closed;
     });

@@ -200,7 +200,7 @@ private:
     void RewindAfterEnd();
     void MarkRewound();
     void ReturnToMissed();
-    bool HasOthersThatPlay(const ItemList::Item& item) const;
+    bool HasOthersThatPlay(const std::vector<ItemList::Item>& missing) const;
     void StayStopped();
     void RewindBackground(const ItemList::Item& background);
     HRESULT StartFirst(StartedItem* started);

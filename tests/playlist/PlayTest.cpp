@@ -1259,9 +1259,11 @@ TEST(PlaylistPlay, TellsWhenNothingCanBePlayed) {
     list.playlist->PlaylistCommandAdd(u"mute", u"1");
     list.playlist->PlaylistCommandAdd(u"mute", u"0");    // would go round for ever
     EXPECT_EQ(list.Start(), E_FAIL);
-    list.Add("/nowhere/missing.mp4");
-    EXPECT_EQ(list.Start(), E_FAIL);
-    EXPECT_EQ(list.State(), eZS_Stopped);
+    for (int missing = 1; missing <= 3; ++missing) {
+        list.Add("/nowhere/missing.mp4");
+        EXPECT_EQ(list.Start(), E_FAIL) << missing;
+        EXPECT_EQ(list.State(), eZS_Stopped);
+    }
 }
 
 // Its first start has nothing left to play; the next one begins the list anew.
