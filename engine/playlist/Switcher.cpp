@@ -130,7 +130,9 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
         (mode == SwitchMode::Position && (standsStill || !ReadOption(options, list_options::kSetPosTransition))))
         return false;
     const Item entering = ActiveForm(to), source = leaving ? leaving : to, background = list_.items.Background();
-    if (IsSameItem(source->Identity(), entering->Identity()) || !IsOnAir(source)) return false;
+    // A handler of the switch to an item may send the list on before that item is connected.
+    const bool isThere = IsOnAir(source) || list_.owner.Output().Transition().IsToBringIn(source->InnerObject().Get());
+    if (IsSameItem(source->Identity(), entering->Identity()) || !isThere) return false;
     const bool fromBackground = source == background, toBackground = to == background;
     if ((fromBackground || toBackground) && !ReadOption(options, list_options::kBackgroundTransition)) return false;
 

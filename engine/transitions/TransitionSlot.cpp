@@ -60,6 +60,7 @@ struct TransitionSlot::Run {
 
     bool IsFrom(IUnknown* object) const { return IsSameObject(outgoingSource.Get(), object); }
     bool IsInto(IUnknown* object) const { return IsSameObject(incomingSource.Get(), object); }
+    bool IsToBringIn(IUnknown* object) { return IsInto(object) && !sides.HasBegun() && !hasStandIn; }
 
     RunningTransition sides;
     const XMLParse::XMLNodePtr outgoingProps;
@@ -107,8 +108,8 @@ std::shared_ptr<TransitionSlot::Run> TransitionSlot::Under(const Run& run) const
 // ---- Around a switch ----
 
 HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem& incoming, Begin how) {
-    if (const std::shared_ptr<Run> last = Current(); last && last->IsInto(outgoing.InnerObject().Get()))
-        if (!last->sides.HasBegun() && !last->hasStandIn) return Redirect(last, incoming, how.outgoingFirst);
+    if (const std::shared_ptr<Run> last = Current(); last && last->IsToBringIn(outgoing.InnerObject().Get()))
+        return Redirect(last, incoming, how.outgoingFirst);
     const XMLParse::XMLNodePtr from = outgoing.Tree().GetPropsNode(), to = incoming.Tree().GetPropsNode();
     std::optional<TransitionDescription> description =
         TransitionDescription::TransitionChooseDescription(from, to, how.outgoingFirst);
@@ -337,6 +338,11 @@ bool TransitionSlot::TransitionLoseSide() {
 bool TransitionSlot::HasBegun() const {
     const std::shared_ptr<Run> run = Current();
     return run && run->sides.HasBegun();
+}
+
+bool TransitionSlot::IsToBringIn(IUnknown* object) const {
+    const std::shared_ptr<Run> run = Current();
+    return run && run->IsToBringIn(object);
 }
 
 TransitionSlot::Outgoing TransitionSlot::TransitionHasItem(IUnknown* object) const {

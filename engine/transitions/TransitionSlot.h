@@ -85,6 +85,7 @@ public:
 
     bool IsRunning() const { return isRunning_; }    // takes no lock
     bool HasBegun() const;                           // the newest one has shown a frame
+    bool IsToBringIn(IUnknown* object) const;        // one runs, and that object has shown nothing yet
     enum class Outgoing { None, Ends, PlaysOn };
     // Whether a transition runs from this object, and what comes behind its out point.
     Outgoing TransitionHasItem(IUnknown* object) const;

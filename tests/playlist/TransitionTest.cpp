@@ -942,6 +942,25 @@ TEST(Transition, ThatFollowsAnotherBeginsWithWhatIsOnAir) {
     }
 }
 
+// The item between has shown nothing yet.
+TEST(Transition, LeadsToWhereAHandlerOfTheSwitchSendsTheList) {
+    using Act = void (*)(MixingList&);
+    for (const Act act : {Act([](MixingList& l) { l.playlist->PlaylistPosSet(2, 0, 0); }),
+                          Act([](MixingList& l) { l.playlist->PlaylistRemoveByIndex(1, 0); })}) {
+        MixingList list;
+        list.Set("setpos_transition", "true");
+        list.Add(Grey(200, 0, 75), "out=0.2");
+        for (int luma : {20, 100}) list.AddFading(Grey(luma, 0, 50));
+        list.listener->onEvent = [&, keep = list.listener->onEvent](const std::string& event) {
+            keep(event);
+            if (event == "switch to" && list.Switches() == 2) act(list);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        while (list.Switches() < 3) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(list.Lumas(2), kDown);
+    }
+}
+
 // The first film flickers, and is the only one with sound.
 TEST(Transition, SeveralAtOnceLetTheOldestFilmPlayOn) {
     MixingList list;
