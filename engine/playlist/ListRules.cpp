@@ -16,11 +16,12 @@ Halt HaltAtStart(const ItemList::Item& item, const Undeclared<std::string>& opti
     return halt ? halt : Halt(ActiveForm(item), option);
 }
 
+bool HasOwnWaitRule(const ItemList::Item& item) { return !item->Tree().Get(list_options::kWaitStart.path, "").empty(); }
+
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
     constexpr std::string_view kOption = list_options::kWaitStart.path;
-    const bool hasOwn = !item->Tree().Get(kOption, "").empty();
-    return PropsGetEnum(hasOwn ? item->Tree().FindPropsNode() : listOptions.FindPropsNode("object"), kOption,
-                        {"pause-in", "pause-out", "stop", "skip"}, WaitRule::Play);
+    return PropsGetEnum(HasOwnWaitRule(item) ? item->Tree().FindPropsNode() : listOptions.FindPropsNode("object"),
+                        kOption, {"pause-in", "pause-out", "stop", "skip"}, WaitRule::Play);
 }
 
 WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic) {

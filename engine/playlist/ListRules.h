@@ -20,6 +20,7 @@ Halt HaltAtStart(const ItemList::Item& item, const Undeclared<std::string>& opti
 // What a list that plays in order does when it reaches an item before that one's start time.
 enum class WaitRule { PauseIn, PauseOut, Stop, Skip, Play };
 // "schedule_waitstart" of the item, else of the list.
+bool HasOwnWaitRule(const ItemList::Item& item);
 WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions);
 // What comes of the rule that long before the item's start, 0 when that has come or passed. An automatic item follows a
 // moment early, and nothing else is shown for a moment before a set time.

@@ -331,12 +331,15 @@ struct NextItem::Wait {
     WaitRule Now() const { return ApplyTime(rule, left, isAutomatic); }
 };
 
-// A nested list can show nothing before its first item's time, so the list around it waits for that too.
+// A nested list can show nothing before its first item's time, so the list around it waits for that too: as its own
+// item says, or else as is the rule inside.
 NextItem::Wait NextItem::FindWait(const Item& item) const {
     const Wait own{GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()),
                    item->StartTime().Get().type == eZST_Auto};
     const NestedList nested(item);
-    return nested && own.left <= 0 ? nested->next.FindWaitInside() : own;
+    if (!nested || own.left > 0) return own;
+    const Wait inside = nested->next.FindWaitInside();
+    return {HasOwnWaitRule(item) ? own.rule : inside.rule, inside.left, inside.isAutomatic};
 }
 
 // Of this nested list, up to the first item that plays in its next turn: not one that couldn't be opened ahead of it.

@@ -431,7 +431,7 @@ TEST_F(Schedule, NoStartTimeCountsInsideAListThatIsPassedOver) {
 }
 
 TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
-    enum Place { Alone, BehindCommand, Nested, NestedTwice, NestedBehindCommand };
+    enum Place { Alone, BehindCommand, Nested, NestedTwice, NestedBehindCommand, NestedWithRule };
     const struct {
         std::string listRule, itemRule;
         bool hasBackground;
@@ -455,6 +455,8 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         {"play", "pause-out", true, NestedBehindCommand, eZS_Paused, "0-4"},
         {"play", "pause-in", true, NestedTwice, eZS_Paused, "0-4 10"},
         {"play", "skip", true, Nested, eZS_Running, "0-4 30-34"},
+        {"play", "pause-out", true, NestedWithRule, eZS_Paused, "0-4"},
+        {"play", "skip", true, NestedWithRule, eZS_Running, "0-4 30-34"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.listRule << "/" << c.itemRule << ", place " << c.place);
@@ -463,8 +465,8 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         list.Set("object::background", c.hasBackground ? "blue" : "");
         list.AddPictures(0, 5);
         const ComPtr<IZPlaylist> outer = list.playlist;
+        ComPtr<IZItem> nested;
         for (int depth = c.place < Nested ? 0 : c.place == NestedTwice ? 2 : 1; depth > 0; --depth) {
-            ComPtr<IZItem> nested;
             list.playlist->PlaylistAdd(nullptr, u"", u"playlist", nullptr, nested.Put());
             list.playlist = nested.As<IZPlaylist>();
         }
@@ -472,7 +474,8 @@ TEST_F(Schedule, WaitsForAnItemAsItsRuleSays) {
         if (isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr, outer.Get());
         const ComPtr<IZItem> item = list.AddPictures(10, 15);
         list.playlist = outer;
-        item.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.itemRule));
+        const ComPtr<IZItem> ruled = c.place == NestedWithRule ? nested : item;
+        ruled.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.itemRule));
         list.StartAt(item, "13:00:00");
         list.AddPictures(30, 35);
         ASSERT_EQ(list.Start(), S_OK);
