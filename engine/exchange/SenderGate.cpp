@@ -30,6 +30,7 @@ constexpr uint32_t kLargestRequest = 1 << 20;
 // A process that holds more gets no frames, and after that time loses its links. Our own programs stay far below it.
 constexpr int64_t kMostLentBytes = 512 << 20;
 constexpr auto kPatience = 5s;
+constexpr auto kLastFrames = 500ms;    // that a player has for what is still queued for it when the sender closes
 
 struct Peer {
     explicit Peer(pid_t process) : process(process) {}
@@ -46,6 +47,7 @@ struct SenderGate::Visit {
     const std::shared_ptr<Peer> peer;
     std::weak_ptr<Link> link;                                   // its thread's
     std::atomic<Clock::time_point> idleSince = Clock::now();    // in the future: it is in use
+    std::atomic<bool> isPlaying{false};                         // it takes frames, and hasn't come to their end
     CSimpleThread<SenderGate> thread;
 };
 
@@ -94,6 +96,7 @@ private:
             return true;
         }
         if (request.Is(SenderMessage::TakesNone)) {
+            visit_.isPlaying = false;
             if (reader_) offered_.source->SourceFrameGetEx(&reader_, 0, nullptr, kFollowsPace | kTakesNone);
             return request.IsTakenWhole();
         }
@@ -138,6 +141,7 @@ private:
         }
         const HRESULT hr = offered_.source->SourceFrameGetEx(&reader_, wait, frame, flags);
         if (hr == Z_E_NOT_FOUND) reader_ = 0;
+        if (hr != Z_E_TIMEOUT) visit_.isPlaying = hr == S_OK;
         if (*frame) AddToRoute(**frame, offered_.identity);
         return hr;
     }
@@ -179,6 +183,9 @@ SenderGate::SenderGate(std::shared_ptr<NameClaim> claim, OfferedSender offered)
 SenderGate::~SenderGate() {
     shutdown(listener_.Get(), SHUT_RDWR);    // wakes the thread
     accepting_.Stop();
+    const auto latest = Clock::now() + kLastFrames;
+    auto isPlaying = [](const Visit& visit) { return visit.isPlaying && !visit.link.expired(); };
+    while (std::ranges::any_of(visits_, isPlaying) && Clock::now() < latest) std::this_thread::sleep_for(1ms);
     for (Visit& visit : visits_)
         if (const std::shared_ptr<Link> link = visit.link.lock()) link->Shutdown();
     for (Visit& visit : visits_) visit.thread.Stop();

@@ -419,6 +419,34 @@ TEST(OtherProgram, AReaderThatKeepsEveryPictureGetsNoMoreAndThenLosesItsLink) {
     EXPECT_GT(frames, 20);
 }
 
+TEST(OtherProgram, GetsTheLastPicturesOfAListThatIsClosedAtItsEnd) {
+    TestList list;
+    list.Set("loop", "false");
+    list.Set("rate_control", "1");
+    list.Add(MakeClip({.frames = 20}));
+    StartedName(list, u"own");
+    Link reader(ConnectToOwn());
+    reader.Send(MakeGreeting());
+    auto ask = [&] {
+        Message answer;
+        reader.Send(AskForFrame());
+        while (reader.Receive(&answer, std::chrono::hours(1)) == Link::Received::Message)
+            if (!IsGreeting(answer)) return answer.Take<HRESULT>();
+        return E_ABORT;    // it has hung up
+    };
+    list.Start();
+    for (int frames = 0; frames < 5;) frames += ask() == S_OK;
+    list.record.WaitForEvent("EOL");
+    PropertyTree options;
+    const std::future<void> closed = std::async(std::launch::async, [&] { list.Close(); });
+    while (SenderList(options, nullptr).FindHere("own")) std::this_thread::yield();
+    int last = 0;
+    HRESULT hr = S_OK;
+    while ((hr = ask()) == S_OK) ++last;
+    EXPECT_EQ(hr, Z_E_END_OF_MEDIA);
+    EXPECT_EQ(last, 3);    // as many as are queued for it
+}
+
 TEST(OtherProgram, GivesFramesToSeveralListsOfAClientThatKeepsMany) {
     OtherProgram cam("3", MakeClip({.name = "large.mp4", .frames = 10, .width = 3840, .height = 2160}));
     PropertyTree options;
