@@ -148,7 +148,7 @@ int64_t CCoZFileSink_I::SilenceGet_I() {
 
 bool CCoZFileSink_I::HasLostSender_I() {
     const auto sender = QueryFor<IZStandIn_I>(Sender().Get());
-    return hearing_.isOver && sender && sender->IsGone_I();
+    return hearing_.isOver && (hearing_.awaitsSuccessor || (sender && sender->IsGone_I()));
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
@@ -316,6 +316,7 @@ ComPtr<IZSource> CCoZFileSink_I::FindSuccessor_I() {
     Hold hold(lock_);
     if (sender_ != present) return nullptr;
     std::swap(sender_, found);
+    hearing_.awaitsSuccessor = true;
     return sender_.As<IZSource>();
 }
 

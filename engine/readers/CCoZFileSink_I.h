@@ -54,6 +54,7 @@ private:
         std::atomic<bool> isOver{false};                              // it has, and has sent none since
         std::atomic<uint64_t> arrivals{0};                            // all frames and connections
         std::atomic<uint64_t> endedBehind{0};                         // so many: our player knows, if it pushes
+        std::atomic<bool> awaitsSuccessor{false};    // one has been found, and hasn't sent or ended yet
         // Of one that pushes: no frame was on air since the last look, or a pause held it
         std::atomic<bool> mayHaveSuccessor{true};
         std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one
@@ -61,7 +62,7 @@ private:
 
         void Begin() {    // with a frame or a connection
             ++arrivals;
-            isOver = false;
+            isOver = awaitsSuccessor = false;
         }
     };
 
@@ -72,7 +73,10 @@ private:
 
     ComPtr<IUnknown> Sender();
     ComPtr<IUnknown> AsConnected(IUnknown* sender);
-    void SourceIsOver_I() override { hearing_.isOver = true; }
+    void SourceIsOver_I() override {
+        hearing_.isOver = true;
+        hearing_.awaitsSuccessor = false;
+    }
     bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource(bool isOpening);    // then a program that hangs has as long as any URL

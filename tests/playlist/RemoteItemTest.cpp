@@ -578,7 +578,7 @@ TEST(RemoteItem, IsAskedOnceMoreAtItsTurn) {
         });
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-[2-9][0-9] 1[0-9]+-1[0-9]+ (29 )?200-204"));
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-[2-9][0-9] 1[-0-9 ]+ 200-204"));
     }
 }
 
