@@ -552,7 +552,7 @@ TEST(RemoteItem, IsAskedOnceMoreAtItsTurn) {
         OnePass list;
         list.Set("rate_control", "1");
         list.Set("object::file.check_at_add", "false");
-        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, turn == AtItsTime ? 249 : 29));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, turn >= AtItsTime ? 149 : 29));
         ComPtr<IZItem> relay;
         if (turn == AsABreak)
             film.As<IZBreaks>()->BreaksAdd(1.16, nullptr, u"nr://studio just in time", u"duration=0.4", relay.Put());
