@@ -14,6 +14,8 @@ constexpr int kMostLeftOut = 300, kMostInRow = 50;
 }    // namespace
 
 bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream& stream) {
+    // A feed without key frames begins while its image is being renewed.
+    if (last_ == kNoTime) isWhole_ = ReadHead(packet, *stream.codec).refresh == 0;
     const bool isCutOff = IsCutOff(packet, time, stream);
     const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
     sinceKey_ = isKey ? 0 : sinceKey_ + 1;

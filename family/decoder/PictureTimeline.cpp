@@ -93,7 +93,7 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
         isRateKnown_ = true;
         return;
     }
-    const bool countsFields = IsInterlaced(*first.picture) && isAbout(2 * duration);
+    const bool countsFields = first.picture && IsInterlaced(*first.picture) && isAbout(2 * duration);
     if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) ||
         step > (isLive_ ? kLongestLiveSpan : kLongestSpan))
         return;

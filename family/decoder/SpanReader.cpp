@@ -124,6 +124,7 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
             const int64_t first = decoded.time == kNoTime ? 0 : decoded.time;
             firstPicture_ = SoundBefore(first);
             origin_ = first - firstPicture_ - time;
+            if (decoded.isTorn) decoded.picture = timeline_.Held() ? timeline_.Held()->picture : nullptr;
             timeline_.PutAt(std::move(decoded.picture), time, firstPicture_ > 0);
         }
         if (status == ReadStatus::Nothing) {

@@ -37,9 +37,9 @@ public:
     int64_t FirstPicture() const { return firstPicture_; }
     const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams
     bool HasPictures() const { return video_ != nullptr; }
-    // A feed will show them, and so far sends only its sound.
+    // A feed will show them, and so far sends only its sound, or none that is whole.
     bool AwaitsPictures() const {
-        return !video_ && demuxer_.IsNetwork() && program_->sendsPictures && options_->videoTrack.Get() >= 0;
+        return demuxer_.IsNetwork() && program_->sendsPictures && options_->videoTrack.Get() >= 0;
     }
     bool IsMute() const { return isMute_; }    // no track is chosen; the first is decoded for its length only
 

@@ -608,6 +608,35 @@ TEST(Stream, ALostPacketIsNeverSeen) {
     }
 }
 
+// Such a film has no key frames: who joins in the middle has an image that is renewed part by part.
+TEST(Stream, BeginsWithAWholePicture) {
+    const std::string video = "-c:v libx264 -preset veryfast -g 50 -x264-params intra-refresh=1 -b:v 2M -bf ";
+    constexpr int kNone = -2;
+    for (const char* pictures : {"0", "2"}) {
+        for (const double sound : {-1.0, 0.0}) {
+            SCOPED_TRACE(std::string(pictures) + " " + std::to_string(sound));
+            const std::string film = ReadWholeFile(
+                MakeClip({.name = "joined.ts", .frames = 200, .video = video + pictures, .soundSeconds = sound}));
+            const auto play = [](const std::string& sent) {
+                Server server(sent);
+                Player player(server.Url());
+                player.receiver->keepsFrames = true;
+                return player.PlayToEnd();
+            };
+            const std::vector<Taken> whole = play(film), frames = play(film.substr(film.size() / 188 / 3 * 188));
+            ASSERT_EQ(whole.size(), 200u);
+            ASSERT_EQ(frames.back().number, 199);
+            size_t i = 0;
+            while (frames[i].number == kNone) ++i;
+            EXPECT_LT(i, 50u);
+            for (; i < frames.size(); ++i) {
+                ASSERT_GE(frames[i].number, 0) << i;
+                EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[frames[i].number])) << i;
+            }
+        }
+    }
+}
+
 // Their packets are counted wrongly, or no picture is a key frame: then what comes is shown in the end.
 TEST(Stream, NoFeedIsHeldBackForEver) {
     MediaStream stream;
