@@ -39,7 +39,7 @@ bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream&
 bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream) {
     const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestInRow, 3 * stream.FrameDuration());
     last_ = time;
-    const std::optional<PictureNumber> before = std::exchange(number_, ReadNumber(packet, *stream.codec));
+    const std::optional<PictureNumber> before = std::exchange(number_, count_.Read(packet, *stream.codec));
     const bool isSecondField = before && number_ && number_->own == before->own && !isFar;
     const bool isInRow = !before || !number_ || number_->isFresh || number_->own == before->next || isSecondField;
     const bool isReference = !number_ || number_->next != number_->own;

@@ -18,6 +18,7 @@ private:
 
     int64_t last_ = kNoTime;
     bool wasMarked_ = false;
+    PictureCount count_;
     std::optional<PictureNumber> number_;    // of the last picture
 
     // What refers to a torn picture is torn too.

@@ -61,12 +61,6 @@ int ReadRefresh(std::string_view messages) {
     return 0;
 }
 
-// How a stream counts its reference pictures.
-struct Counting {
-    int bits = 0;    // of the number; 0: not known
-    bool hasPlanes = false;
-};
-
 void PassScaling(Bits& bits, int values) {
     for (int last = 8; values > 0 && last > 0; --values) {
         const int step = bits.TakeNumber();
@@ -76,12 +70,12 @@ void PassScaling(Bits& bits, int values) {
     }
 }
 
-Counting ReadCounting(std::string_view sets) {
+PictureCounting ReadCounting(std::string_view sets) {
     size_t at = sets.find(kStartCode);
     while (at != sets.npos && at + 4 < sets.size() && (sets[at + 3] & 31) != kSequenceSet)
         at = sets.find(kStartCode, at + 3);
     if (at == sets.npos || at + 4 >= sets.size()) return {};
-    Counting counting;
+    PictureCounting counting;
     Bits bits(Unescape(sets.substr(at + 4)));
     const int profile = bits.Take(8);
     bits.Take(16);
@@ -201,19 +195,21 @@ bool Renewal::IsWholeAt(const AVPacket& packet, const AVCodecParameters& codec) 
     return toCome_ == 0;
 }
 
-std::optional<PictureNumber> ReadNumber(const AVPacket& packet, const AVCodecParameters& codec) {
+std::optional<PictureNumber> PictureCount::Read(const AVPacket& packet, const AVCodecParameters& codec) {
     const PacketHead head = ReadHead(packet, codec);
-    if (head.slice == 0 || codec.extradata_size <= 0) return {};
-    const Counting counting =
-        ReadCounting({reinterpret_cast<const char*>(codec.extradata), size_t(codec.extradata_size)});
-    if (counting.bits == 0) return {};
+    if (head.slice == 0 || LengthBytes(codec) > 0) return {};
+    // A feed may go on with another film, which is counted in another way.
+    if (head.hasSequence)
+        counting_ = ReadCounting(BytesOf(packet));
+    else if (counting_.bits == 0)
+        counting_ = ReadCounting({reinterpret_cast<const char*>(codec.extradata), size_t(codec.extradata_size)});
+    if (counting_.bits == 0) return {};
     constexpr size_t kMost = 32;    // bytes before the number's end
-    const std::string_view bytes(reinterpret_cast<const char*>(packet.data), static_cast<size_t>(packet.size));
-    Bits bits(Unescape(bytes.substr(head.slice, kMost)));
+    Bits bits(Unescape(BytesOf(packet).substr(head.slice, kMost)));
     for (int i = 0; i < 3; ++i) bits.TakeNumber();    // where it begins, its kind, its picture set
-    if (counting.hasPlanes) bits.Take(2);
-    const int number = bits.Take(counting.bits);
-    return PictureNumber{head.isIdr, number, head.isReference ? (number + 1) % (1 << counting.bits) : number};
+    if (counting_.hasPlanes) bits.Take(2);
+    const int number = bits.Take(counting_.bits);
+    return PictureNumber{head.isIdr, number, head.isReference ? (number + 1) % (1 << counting_.bits) : number};
 }
 
 }    // namespace nolvaret

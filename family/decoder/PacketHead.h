@@ -40,7 +40,20 @@ struct PictureNumber {
     bool isFresh;     // it refers to none before it, and the count begins anew
     int own, next;    // the next picture in a row has that one
 };
-// Empty: it isn't told.
-std::optional<PictureNumber> ReadNumber(const AVPacket& packet, const AVCodecParameters& codec);
+
+// How the present film of a feed does that.
+struct PictureCounting {
+    int bits = 0;    // of the number; 0: not known
+    bool hasPlanes = false;
+};
+
+class PictureCount {
+public:
+    // For each packet, as they are decoded. Empty: it isn't told.
+    std::optional<PictureNumber> Read(const AVPacket& packet, const AVCodecParameters& codec);
+
+private:
+    PictureCounting counting_;
+};
 
 }    // namespace nolvaret

@@ -608,6 +608,20 @@ TEST(Stream, ALostPacketIsNeverSeen) {
     }
 }
 
+// Its sender plays one film after another, and each encoder counts its pictures in its own way.
+TEST(Stream, AnotherFilmIsWholeFromItsStart) {
+    std::string sent;
+    for (const char* references : {"8", "1"})
+        sent += ReadWholeFile(MakeClip(
+            {.name = "counts.ts",
+             .video = "-c:v libx264 -preset veryfast -g 50 -b:v 2M -x264-params ref=" + std::string(references)}));
+    Server server(sent);
+    Player player(server.Url());
+    int shown = 0, last = -1;
+    for (const Taken& frame : player.PlayToEnd()) shown += std::exchange(last, frame.number) != frame.number;
+    EXPECT_GE(shown, 197);    // at the joint a few may be missing
+}
+
 // Such a film has no key frames: who joins in the middle has an image that is renewed part by part.
 TEST(Stream, BeginsWithAWholePicture) {
     const std::string video = "-c:v libx264 -preset veryfast -g 50 -x264-params intra-refresh=1 -b:v 2M -bf ";
