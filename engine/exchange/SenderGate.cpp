@@ -181,14 +181,22 @@ SenderGate::SenderGate(std::shared_ptr<NameClaim> claim, OfferedSender offered)
 }
 
 SenderGate::~SenderGate() {
-    shutdown(listener_.Get(), SHUT_RDWR);    // wakes the thread
-    accepting_.Stop();
-    const auto latest = Clock::now() + kLastFrames;
-    auto isPlaying = [](const Visit& visit) { return visit.isPlaying && !visit.link.expired(); };
-    while (std::ranges::any_of(visits_, isPlaying) && Clock::now() < latest) std::this_thread::sleep_for(1ms);
+    StopAccepting();
     for (Visit& visit : visits_)
         if (const std::shared_ptr<Link> link = visit.link.lock()) link->Shutdown();
     for (Visit& visit : visits_) visit.thread.Stop();
+}
+
+void SenderGate::StopAccepting() {
+    shutdown(listener_.Get(), SHUT_RDWR);    // wakes the thread
+    accepting_.Stop();
+}
+
+void SenderGate::GiveLastFrames() {
+    StopAccepting();
+    const auto latest = Clock::now() + kLastFrames;
+    auto isPlaying = [](const Visit& visit) { return visit.isPlaying && !visit.link.expired(); };
+    while (std::ranges::any_of(visits_, isPlaying) && Clock::now() < latest) std::this_thread::sleep_for(1ms);
 }
 
 void SenderGate::Accept(ThreadControl& thread) {

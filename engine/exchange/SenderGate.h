@@ -26,8 +26,7 @@ struct OfferedSender {
 
 // One thread accepts, and one for each link answers. A link reads like any slow reader of this process, so the sender
 // never waits for it, unless it keeps no pace of its own. A process that keeps too many pictures gets no more, and then
-// loses its links. The destructor gives players a moment for their last frames. Then it ends all links and waits for
-// the threads, which wait for no peer.
+// loses its links. The destructor ends all links and waits for the threads, which wait for no peer.
 class SenderGate {
 public:
     struct Visit;    // one link
@@ -35,7 +34,11 @@ public:
     SenderGate(std::shared_ptr<NameClaim> claim, OfferedSender offered);
     ~SenderGate();
 
+    // Before that, when the sender has closed: players have a moment for what is still queued for them.
+    void GiveLastFrames();
+
 private:
+    void StopAccepting();
     void Accept(ThreadControl& thread);
     void Admit(Descriptor caller);
     bool MakeRoom();

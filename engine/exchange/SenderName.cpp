@@ -94,7 +94,9 @@ void SenderName::LetFirstAnswer() {
         answering_ = entries_.empty() ? nullptr : entries_.front().offered.sender;
     }
     // The next gate is there before the last one ends, whose callers may look for it at once.
-    gate_ = claim_ && !entries_.empty() ? std::make_unique<SenderGate>(claim_, entries_.front().offered) : nullptr;
+    const std::unique_ptr<SenderGate> last = std::exchange(
+        gate_, claim_ && !entries_.empty() ? std::make_unique<SenderGate>(claim_, entries_.front().offered) : nullptr);
+    if (last) last->GiveLastFrames();
     if (entries_.empty()) claim_.reset();
 }
 
