@@ -831,18 +831,26 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         }
         item = FindNext(item, std::exchange(inTurn, true));
     }
-    if (item && from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
+    if (!item) return S_OK;
+    // Until all that it begins with is open too, however long that takes.
+    const struct Opened {
+        ItemStarter& starter;
+        const Item& item;
+        const AwaitedObject awaited{item->Record()};
+        ~Opened() { starter.KeepOpenAWhile(item); }
+    } opened{*this, item};
+    if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
     const auto latest = ItemOpening::Clock::now() + kLongestFill;
-    while (item && !ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
+    while (!ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();    // what is on air stays until then
     }
-    if (item) item->ReadThroughPictures();
-    while (item && !ListLocks::IsInAnyStep() && item->AwaitsThroughPictures()) {
+    item->ReadThroughPictures();
+    while (!ListLocks::IsInAnyStep() && item->AwaitsThroughPictures()) {
         if (requests_ != request) return E_ABORT;
         SleepMillisecond();
     }
-    if (item && (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0))))
+    if (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0)))
         OpenFirstBreak(request, item);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
@@ -920,12 +928,13 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         if (hasHung) record->opening.GiveUp();
     }
     if (!isWanted()) return false;
-    // A close that was put off is that of an earlier opening.
-    ++record->delays;
-    list_.Later(kStaysOpen, [this, item] {    // the call may go another way
-        item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false);
-    });
+    KeepOpenAWhile(item);    // the call may go another way
     return true;
+}
+
+void ItemStarter::KeepOpenAWhile(const Item& item) {
+    ++item->Record()->delays;    // a close that was put off is that of an earlier opening
+    list_.Later(kStaysOpen, [this, item] { item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false); });
 }
 
 int32_t ItemStarter::CountItems() const {

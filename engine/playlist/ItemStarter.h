@@ -203,6 +203,7 @@ private:
     void StampFilm(const ItemList::Item& item);
     bool IsStillDamaged(const ItemList::Item& item);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
+    void KeepOpenAWhile(const ItemList::Item& item);
     void RepeatWhile(const std::function<bool()>& goOn);
     void StandWhile(const std::function<bool()>& goOn);
     bool WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver, bool isLast);

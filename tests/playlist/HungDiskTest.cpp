@@ -129,6 +129,39 @@ TEST(HungDisk, HoldsUpNoStartOnceItHasHeldUpThePositionBefore) {
     hangs.notify_all();
 }
 
+// The film on air plays on until the nested list can begin with another one.
+TEST(HungDisk, HoldsUpNoListThatIsSentToANestedOneThatBeginsWithIt) {
+    const HealthyDisk healthy;
+    for (const int depth : {1, 2}) {
+        SCOPED_TRACE(depth);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(MakeClip({.frames = 250, .firstNumber = 100}));
+        list.Add("red");
+        ComPtr<IZPlaylist> nested = list.playlist;
+        for (int level = 0; level < depth; ++level) {
+            ComPtr<IZItem> inner;
+            ASSERT_EQ(nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inner.Put()), S_OK);
+            nested = inner.As<IZPlaylist>();
+        }
+        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        const char16_t* params = u"duration=1 open_file.max_wait=2000";
+        ASSERT_EQ(nested->PlaylistAdd(nullptr, u"/hung/photo.png", params), S_OK);
+        ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 5})), u""), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        hangs = true;
+        EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
+        list.record.WaitForEvent("EOL");
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_TRUE(list.Runs().ends_with(" 0-4")) << list.Runs();
+        EXPECT_LT(std::ranges::count_if(list.record.Frames(),
+                                        [](auto& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; }),
+                  10);
+    }
+}
+
 // Each step to it has begun another try, and the last one is still under way.
 TEST(HungDisk, HoldsUpNoStartAtAFilmThatIsBeingTriedAgain) {
     const HealthyDisk healthy;
