@@ -2,6 +2,7 @@
 
 #include "fileobject/OwnFilm.h"
 #include "foundation/FrameRuntime.h"
+#include "platform/com/Weak.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
 
@@ -57,7 +58,7 @@ void PlaylistParts::PrepareRepeat() {
 std::function<void()> PlaylistParts::UnlessGone(std::function<void()> work) {
     ComPtr<IZLink_I> link = QueryFor<IZLink_I>(owner.Identity());
     return [link, work = std::move(work)] {
-        if (ComPtr<IUnknown> alive = ComPtr<IUnknown>::Attach(link->LinkedObject_I())) work();
+        if (const Borrowed list(link.Get()); list) work();
     };
 }
 

@@ -92,7 +92,8 @@ public:
     bool HasLeft(IUnknown* source);
     // Without a next item the current one gets ready to play again.
     void PrepareRepeat();
-    // The same work, for any time: it holds the playlist while it runs, and does nothing once that has gone.
+    // The same work, for any time: the playlist stays while it runs, and it does nothing once that has gone. It may
+    // wait for ever, so it doesn't own the playlist: the last owner ends its waits.
     std::function<void()> UnlessGone(std::function<void()> work);
     // On another thread, unless the playlist has gone by then.
     void Later(std::chrono::milliseconds delay, std::function<void()> work);

@@ -131,6 +131,28 @@ TEST(PlaylistLife, EndsWithItsLastReferenceAlsoWhileItStandsStill) {
     }
 }
 
+// A list that loops would wait for it without end.
+TEST(PlaylistLife, EndsWithItsLastReferenceAlsoWhileItAwaitsItsOnlySender) {
+    TestList sender, list;
+    sender.Add("red");
+    ASSERT_EQ(sender.Start(), S_OK);
+    BStr name;
+    sender.object->ObjectNameGet(name.Put());
+    list.Set("rate_control", "1");
+    list.Add("nolvaret://" + name.Utf8(), "duration=3600");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(3);
+    sender.Close();
+    const size_t shown = list.record.Frames().size();
+    list.record.WaitForFrames(shown + 25);    // its last picture, again and again
+    const Watched watched(list.object.Get());
+    list.props = nullptr;
+    list.file = nullptr;
+    list.object = nullptr;
+    list.playlist = nullptr;
+    watched.WaitForEnd();
+}
+
 // A client has kept it from a list, and started it: its frame waits for another list to play it.
 TEST(PlaylistLife, AFilmEndsWithItsLastReferenceToo) {
     ComPtr<IUnknown> film;
