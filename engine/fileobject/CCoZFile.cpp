@@ -276,7 +276,7 @@ void CCoZFile::RunDeferredEnding() {
     const int left = deferredEnding_.exchange(0);
     Draining waits(*this, Draining::All);
     if (left & kClose)
-        ObjectClose_I();
+        ObjectClose_I(false);    // those that were to leave have done so
     else if (left & kStop)
         StopPlaying();
 }
@@ -334,11 +334,12 @@ HRESULT CCoZFile::OpenPresent() {
 // still preparing. That one must stay.
 HRESULT CCoZFile::CloseAfterFailedStart() {
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
-    SayGoodbye(false);
+    const bool pluginsLeave = !FeedsList();    // a list tries its film again
+    SayGoodbye(false, pluginsLeave);
     Turn turn(*this, "ObjectClose");
     if (!turn || GetState() > eZS_Closed) return S_FALSE;
     Draining waits(*this, Draining::All);
-    return ObjectClose_I();
+    return ObjectClose_I(pluginsLeave);
 }
 
 HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
@@ -355,7 +356,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
     return S_OK;
 }
 
-HRESULT CCoZFile::ObjectClose() {
+HRESULT CCoZFile::Close(bool pluginsLeave) {
     const auto begin = std::chrono::steady_clock::now();
     const HRESULT hr = ComCall([&] {
         const bool hasPlayed = HaltPlaying();    // first: now no delivering thread waits for anything of ours
@@ -367,7 +368,7 @@ HRESULT CCoZFile::ObjectClose() {
         Events().StopEventThread();
         AwaitClients(Identity());
         StopInTurn();
-        SayGoodbye(hasPlayed);
+        SayGoodbye(hasPlayed, pluginsLeave);
 
         Turn turn(*this, "ObjectClose");
         if (!turn) {
@@ -375,17 +376,17 @@ HRESULT CCoZFile::ObjectClose() {
             return S_OK;
         }
         Draining waits(*this, Draining::All);
-        return ObjectClose_I();
+        return ObjectClose_I(pluginsLeave);
     });
     // The client may let go what its callback needs. A list that closes its item has other callbacks.
     if (GetInternalReceiver() <= 0) AwaitOwnClients(Identity(), begin);
     return hr;
 }
 
-void CCoZFile::ObjectCloseBody() {
+void CCoZFile::ObjectCloseBody(bool pluginsLeave) {
     readers_.EndOpenings();    // also one that was only about to begin
     if (WatchDog* watchDog = watchDog_.Made()) watchDog->Stop();
-    CloseOutput();
+    CloseOutput(pluginsLeave);
     std::vector<ComPtr<IZPacker_I>> readers;
     {
         LockGuard hold(ObjectLock(), "OnObjectClose");

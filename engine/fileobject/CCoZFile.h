@@ -60,7 +60,7 @@ public:
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
-    HRESULT ObjectClose() override;
+    HRESULT ObjectClose() override { return Close(true); }
 
     // ---- IZFile ----
     HRESULT FileNameSet(const char16_t* path, const char16_t* params) override;
@@ -94,6 +94,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
+    HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t isCalledOff) override;
     void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
@@ -153,7 +154,8 @@ private:
     HRESULT ObjectStartBody(IUnknown* peer) override;
     HRESULT OpenPresent();
     HRESULT CloseAfterFailedStart();
-    void ObjectCloseBody() override;
+    HRESULT Close(bool pluginsLeave);
+    void ObjectCloseBody(bool pluginsLeave) override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
     // ---- The target (FileTarget.cpp) ----
@@ -236,7 +238,7 @@ private:
     void TellStart();
     bool HaltPlaying();    // whether it has played
     void TellStop(double seconds, bool hasPlayed);
-    void SayGoodbye(bool hasPlayed);
+    void SayGoodbye(bool hasPlayed, bool pluginsLeave);
     void StopInTurn();
     void StopPlaying();
     HRESULT ConnectReader(const ComPtr<IZPacker_I>& reader);

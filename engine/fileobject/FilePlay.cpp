@@ -213,14 +213,14 @@ void CCoZFile::TellStop(double seconds, bool hasPlayed) {
     if (hasPlayed || !HeardEvent::IsHere(Identity(), "stop", seconds)) FireFileEvent("stop", FormatFixed(seconds, 3));
 }
 
-// Tells "stop" at a close, and then the plug-ins that they leave. A list closes its items in a step, for which others
+// Tells "stop" at a close, and then the plug-ins if they leave. A list closes its items in a step, for which others
 // wait: there a thread of the pool tells it, and the close goes on without a handler that hangs.
-void CCoZFile::SayGoodbye(bool hasPlayed) {
+void CCoZFile::SayGoodbye(bool hasPlayed, bool pluginsLeave) {
     const bool isHeard = Plugins().Count() > 0 || Events().HasListeners();
     const bool isToldHere = !hasPlayed && HeardEvent::IsHere(Identity(), "stop", 0.0);
     if (!StepScope::IsHere() || !isHeard || isToldHere) {
         TellStop(0, hasPlayed);
-        PluginsRemove(nullptr);
+        if (pluginsLeave) PluginsRemove(nullptr);
         return;
     }
     const auto end = std::make_shared<std::promise<void>>();
@@ -228,7 +228,9 @@ void CCoZFile::SayGoodbye(bool hasPlayed) {
         FireFileEvent("stop", FormatFixed(0, 3));
         end->set_value();
     };
-    if (CallAside(tell, kLongestHandler)) {
+    const bool isTold = CallAside(tell, kLongestHandler);
+    if (!pluginsLeave) return;
+    if (isTold) {
         PluginsRemove(nullptr);
         return;
     }

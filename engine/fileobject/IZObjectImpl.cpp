@@ -79,11 +79,11 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     });
 }
 
-HRESULT IZObjectImpl::ObjectClose_I() {
+HRESULT IZObjectImpl::ObjectClose_I(bool pluginsLeave) {
     return ComCall([&] {
         events_.SignalStop(true);
         RemoveVirtualDevices(Tree().GetPropsNode());
-        ObjectCloseBody();
+        ObjectCloseBody(pluginsLeave);
         {
             LockGuard hold(objectLock_, "ObjectClose");
             if (state_ != eZS_Error) state_ = eZS_Closed;
@@ -131,7 +131,7 @@ void IZObjectImpl::LeaveName() {
     Output().SenderNameFree_I();
 }
 
-void IZObjectImpl::CloseOutput() {
+void IZObjectImpl::CloseOutput(bool pluginsLeave) {
     IZProxyImpl2& output = Output();
     preview_.Disconnect(output);
     output.SenderStop_I();
@@ -139,7 +139,7 @@ void IZObjectImpl::CloseOutput() {
     output.PackerClose_I();    // first, because the pacing thread may sit in a client's call
     output.StopOutputThread();
     output.CloseChecksums(!QueryFor<IZPlaylist>(Identity()));    // a file is closed between its passes too
-    output.PluginsRemove(nullptr);
+    if (pluginsLeave) output.PluginsRemove(nullptr);
     LeaveName();
 }
 

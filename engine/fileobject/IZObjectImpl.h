@@ -55,12 +55,12 @@ protected:
     // What ObjectStart and ObjectClose of both classes have in common. The caller's lock lets them come one at a time.
     // S_FALSE: started already. After a failure the object is in the state of error, and is to be closed.
     HRESULT ObjectStart_I(IUnknown* peer);
-    HRESULT ObjectClose_I();
+    HRESULT ObjectClose_I(bool pluginsLeave);
 
     // The class's own part of a start. A list calls its listeners there, so it doesn't hold the object lock.
     virtual HRESULT ObjectStartBody(IUnknown* peer) = 0;
     // The class's own part of a close, without the object lock. It also follows a failed start, and another close.
-    virtual void ObjectCloseBody() = 0;
+    virtual void ObjectCloseBody(bool pluginsLeave) = 0;
     // The calling thread holds another lock that listeners may need: its events don't wait for their thread either.
     virtual bool IsInStep() { return false; }
 
@@ -70,8 +70,8 @@ protected:
     void OpenOutput(IUnknown* peer, const std::string& defaultName);
     // For those who play the object by its name, in silence.
     void RepeatLastFrame();
-    void OfferName();      // to others, or no longer, as "external_access" says
-    void CloseOutput();    // ends every wait for a receiver, and takes out the plug-ins
+    void OfferName();                       // to others, or no longer, as "external_access" says
+    void CloseOutput(bool pluginsLeave);    // ends every wait for a receiver
 
     CProxyIZEvents_VB2& Events() final { return events_; }
     bool UsesEventsWindow() final;

@@ -19,6 +19,9 @@ struct IZOwnFilm_I : IUnknown {
     // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it
     // isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
+    // Closes the object until its next turn. Its client hasn't asked for that, so unlike at ObjectClose the plug-ins
+    // stay, also those of what a list plays.
+    virtual HRESULT FilmRest_I() = 0;
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
     // begins with them unless that `isCalledOff`.
     virtual HRESULT FilmResume_I(int32_t isCalledOff) = 0;

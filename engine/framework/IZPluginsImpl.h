@@ -9,7 +9,7 @@
 
 namespace nolvaret {
 
-// Any thread may call. The object's close calls PluginsRemove(nullptr).
+// Any thread may call. A client's close of the object calls PluginsRemove(nullptr).
 class IZPluginsImpl : public IZPlugins_I {
 public:
     HRESULT PluginsGetCount(int32_t* count) override;

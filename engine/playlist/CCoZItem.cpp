@@ -879,9 +879,9 @@ ComPtr<IUnknown> CCoZItem::ItemPackerReceiverGet() const {
     return receiver;
 }
 
-HRESULT CCoZItem::CloseItem(bool full) { return CloseInner(full, times_->index < 0); }
+HRESULT CCoZItem::CloseItem(bool full) { return CloseInner(full, times_->index < 0, true); }
 
-HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
+HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     throughPictures_.Forget();
     if (ReadOption(Tree(), item_options::kExternalObject)) {
         if (full || hasLeft) ReplaceInner(nullptr);
@@ -902,7 +902,9 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     if (clearList)
         PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
     HRESULT hr = E_NOINTERFACE;
-    if (auto object = inner.As<IZObject>())
+    if (auto film = pluginsLeave ? nullptr : inner.As<IZOwnFilm_I>())
+        hr = film->FilmRest_I();
+    else if (auto object = inner.As<IZObject>())
         hr = object->ObjectClose();
     else if (auto packer = inner.As<IZPacker_I>())
         hr = packer->PackerClose_I();
@@ -916,8 +918,9 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft) {
     return hr;
 }
 
-HRESULT CCoZItem::RestItem() {
-    if (!IsLiveItem()) return CloseInner(false, false);
+HRESULT CCoZItem::RestItem(bool pluginsLeave) {
+    const bool isRemoved = times_->index < 0 && !isBackground_;    // while it was in use: nothing else closes it
+    if (!IsLiveItem()) return CloseInner(false, false, pluginsLeave || isRemoved);
     throughPictures_.Forget();
     if (const ComPtr<IZFile> live = InnerFile()) live->FilePlayStop(0);
     return S_FALSE;
@@ -1142,7 +1145,7 @@ HRESULT CCoZItem::ObjectStart(IUnknown* peer) {
 }
 
 HRESULT CCoZItem::ObjectClose() {
-    Breaks_Close(false);
+    Breaks_Close(false, true);
     return AskInner(inner_.Get(), &IZObject::ObjectClose);
 }
 

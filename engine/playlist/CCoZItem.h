@@ -189,8 +189,9 @@ public:
     // It may be opened again. `full`: the list is closed for good, and a nested one loses its entries. A client's own
     // object stays open (S_FALSE), and is let go when the item leaves its list.
     HRESULT CloseItem(bool full = false);
-    // The same until its next turn. A live source runs on: a list never starts one.
-    HRESULT RestItem();
+    // The same until its next turn. A live source runs on: a list never starts one. Plug-ins stay, unless a client
+    // closes the list.
+    HRESULT RestItem(bool pluginsLeave = false);
     // Shared with all items of the same object, and another one after ReplaceInner.
     std::shared_ptr<ObjectRecord> Record() const;
     // The item plays this object from now on. The old one is handed out as it is, running and connected; other items
@@ -250,7 +251,8 @@ private:
     bool HasNewsFirst() const;    // they are to come before its first picture
     bool PlaysNews();             // to which a client's position belongs; before its turn it is one in the film
     bool ExchangeInner(ComPtr<IUnknown>* object);
-    HRESULT CloseInner(bool full, bool hasLeft);    // a nested list that has left plays into this one no more
+    // A nested list that has left plays into this one no more.
+    HRESULT CloseInner(bool full, bool hasLeft, bool pluginsLeave);
     LiveItemTime::Range LiveRange();
     void BindInner();
     void UnbindInner();

@@ -166,7 +166,7 @@ void CCoZPlaylist::FinalRelease() {
         list_.scheduler.Stop();
         const HRESULT hr = ObjectClose();
         if (list_.items.Count() > 0)
-            list_.editor.PlaylistClose(false);    // one that played inside an item has kept them
+            list_.editor.PlaylistClose(false, true);    // one that played inside an item has kept them
         SenderClose_I();
         preview_.Release();
         return hr;
@@ -205,7 +205,7 @@ HRESULT CCoZPlaylist::ObjectStart(IUnknown* peer) {
         if (!api) return Z_E_LOCK_GIVEN_UP;
         list_.background.PutInPlace();
         const HRESULT hr = ObjectStart_I(peer);
-        if (FAILED(hr)) ObjectClose();
+        if (FAILED(hr)) Close(!FeedsList());
         list_.background.ReplaceStandIn();
         return hr;
     });
@@ -226,38 +226,38 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer) {
     return S_OK;
 }
 
-HRESULT CCoZPlaylist::ObjectClose() {
+HRESULT CCoZPlaylist::Close(bool pluginsLeave) {
     const auto begin = std::chrono::steady_clock::now();
     const bool isNested = GetInternalReceiver() > 0, isOutside = !list_.locks.IsInAnyStep();
     const HRESULT hr = ComCall([&] {
         Events().StopEventThread();
         list_.play.EndStarts();
         // The list around this one may need it for a step, which mustn't wait for a client that keeps a frame.
-        if (isOutside && isNested && IsKeptByClient(Identity())) PluginsRemove(nullptr);
+        if (pluginsLeave && isOutside && isNested && IsKeptByClient(Identity())) PluginsRemove(nullptr);
         ApiHold api(list_.locks, "ObjectClose", true);
         // Another thread is in a step, and waits for this one or for a client that doesn't return.
         if (!api) {
             EndDeliveries_I();
-            PluginsRemove(nullptr);
-            list_.locks.LeaveToNextStep([this] { return CloseInStep(); });
+            if (pluginsLeave) PluginsRemove(nullptr);
+            list_.locks.LeaveToNextStep([this, pluginsLeave] { return CloseInStep(pluginsLeave); });
             list_.Later({}, [this] { const ApiHold next(list_.locks, "ObjectClose"); });
             return S_OK;
         }
-        return CloseInStep();
+        return CloseInStep(pluginsLeave);
     });
     if (isOutside && !isNested) AwaitOwnClients(Identity(), begin);    // the client may let go what its callback needs
     return hr;
 }
 
-HRESULT CCoZPlaylist::CloseInStep() {
+HRESULT CCoZPlaylist::CloseInStep(bool pluginsLeave) {
     const ClosingScope closing({ComPtr<IUnknown>(Identity())});
-    return ObjectClose_I();
+    return ObjectClose_I(pluginsLeave);
 }
 
-void CCoZPlaylist::ObjectCloseBody() {
+void CCoZPlaylist::ObjectCloseBody(bool pluginsLeave) {
     list_.titles.Leave();    // first: their generator goes with the plug-ins
-    CloseOutput();
-    list_.editor.PlaylistClose(GetInternalReceiver() != 0);
+    CloseOutput(pluginsLeave);
+    list_.editor.PlaylistClose(GetInternalReceiver() != 0, pluginsLeave);
     list_.conductor.Forget();
     ExternalAudio().Stop();
     ResetAudioState();

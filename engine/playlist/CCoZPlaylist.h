@@ -38,7 +38,7 @@ public:
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
-    HRESULT ObjectClose() override;
+    HRESULT ObjectClose() override { return Close(true); }
     HRESULT ObjectStateGet(eZState* state) override { return FileStateGet(state, nullptr); }
 
     // ---- IZFile, of the list as a whole ----
@@ -62,6 +62,7 @@ public:
     HRESULT FilmPosGet_I(double* position) override;
     HRESULT FilmIsAwaited_I() override { return S_FALSE; }
     void FilmPrepare_I(const std::function<bool()>&) override {}
+    HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
     void NewsEnd_I() override {}                                  // it has a position and a state of its own
     void FilmLeft_I(int32_t isOver) override;
@@ -134,8 +135,9 @@ private:
 
     // ---- Start and close ----
     HRESULT ObjectStartBody(IUnknown* peer) override;
-    HRESULT CloseInStep();
-    void ObjectCloseBody() override;
+    HRESULT Close(bool pluginsLeave);
+    HRESULT CloseInStep(bool pluginsLeave);
+    void ObjectCloseBody(bool pluginsLeave) override;
 
     // ---- For the parts of the list ----
     eZState ListState() override { return IZObjectImpl::GetState(); }

@@ -122,11 +122,11 @@ HRESULT IZBreaksImpl::BreaksTimeSet(int32_t index, double time) {
 
 // ---- For the item ----
 
-void IZBreaksImpl::Breaks_Close(bool full) {
+void IZBreaksImpl::Breaks_Close(bool full, bool pluginsLeave) {
     breaks_.EndPass();
     for (const BreakList::Entry& entry : breaks_.Entries()) {
-        entry.item->Breaks_Close(full);
-        full ? entry.item->CloseItem(true) : entry.item->RestItem();
+        entry.item->Breaks_Close(full, pluginsLeave);
+        full ? entry.item->CloseItem(true) : entry.item->RestItem(pluginsLeave);
     }
 }
 

@@ -24,7 +24,7 @@ public:
     HRESULT BreaksTimeSet(int32_t index, double time) override;
 
     BreakList& Breaks() { return breaks_; }
-    void Breaks_Close(bool full);    // see CCoZItem::CloseItem
+    void Breaks_Close(bool full, bool pluginsLeave);    // see CCoZItem::CloseItem
     // Behind a removal, with no lock held.
     HRESULT FinishRemoval(HRESULT result, const std::vector<BreakList::Item>& removed);
 

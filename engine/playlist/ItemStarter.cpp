@@ -689,7 +689,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     // What comes from a network has ended, or has lost its sender while it stood. What was only stopped goes on.
     eZState state = eZS_Closed;
     if (IsRemote(item)) item->ObjectStateGet(&state);
-    if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) item->CloseItem();
+    if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) item->RestItem();
     if (from == From::Start && waits) from = From::WhereItIs;
     StampFilm(item);
     const HRESULT hr = TryStart(item, from, position);
@@ -1341,7 +1341,7 @@ void ItemStarter::CloseItem(const Item& item, bool full) {
     if (!item) return;
     auto close = [item, full] {
         const ClosingScope closing(ObjectsOf(item));
-        item->Breaks_Close(full);
+        item->Breaks_Close(full, true);
         item->CloseItem(full);
     };
     if (full && IsHeldUp(item))
@@ -1356,11 +1356,11 @@ bool ItemStarter::IsHeldUp(const Item& item) {
     return !PlaysElsewhere(item) && HasKeptFrame(item);    // else it isn't closed
 }
 
-void ItemStarter::RestItem(const Item& item) {
+void ItemStarter::RestItem(const Item& item, bool pluginsLeave) {
     if (!item) return;
     const ClosingScope closing(ObjectsOf(item));
-    item->Breaks_Close(false);
-    item->RestItem();
+    item->Breaks_Close(false, pluginsLeave);
+    item->RestItem(pluginsLeave);
 }
 
 }    // namespace nolvaret

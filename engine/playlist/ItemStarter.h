@@ -171,7 +171,7 @@ public:
     // In any case, and at once. Waits for the threads that deliver its frames. full: for good; what a client holds up
     // is closed on another thread.
     void CloseItem(const ItemList::Item& item, bool full = false);
-    void RestItem(const ItemList::Item& item);    // until its next turn
+    void RestItem(const ItemList::Item& item, bool pluginsLeave);    // until its next turn
 
 private:
     class Behind;

@@ -431,7 +431,7 @@ HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
 
 // ---- Closing ----
 
-void ListEditor::PlaylistClose(bool keepItems) {
+void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     ApiHold api(list_.locks, "PlaylistClose");
     if (!api) return;    // another thread closes it, and waits for this one
     const Item current = list_.items.Current(), background = list_.items.Background();
@@ -452,7 +452,8 @@ void ListEditor::PlaylistClose(bool keepItems) {
     }
     list_.breaks.Prepare();
     // Inside the step: the next start must find them closed.
-    for (const Item& item : items) keepItems ? list_.starter.RestItem(item) : list_.starter.CloseItem(item, true);
+    for (const Item& item : items)
+        keepItems ? list_.starter.RestItem(item, pluginsLeave) : list_.starter.CloseItem(item, true);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) UpdateCountStatistic();
 }

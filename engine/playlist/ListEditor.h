@@ -39,7 +39,7 @@ public:
     HRESULT SetBackground(const ItemList::Item& item, std::string_view path);
 
     // keepItems: the same list is to be started again.
-    void PlaylistClose(bool keepItems);
+    void PlaylistClose(bool keepItems, bool pluginsLeave);
 
 private:
     struct Removed;

@@ -208,6 +208,79 @@ TEST(PlaylistNext, IsOpenBeforeItsTurnOnceItCanPlay) {
     std::filesystem::remove(copied);
 }
 
+// It is on an item that waits for its turn. The list closes and opens that as it likes, and its client knows nothing of
+// it.
+TEST(PlaylistNext, KeepsItsLogoWhateverComesFirst) {
+    struct Logo final : Plugin {
+        Logo() : Plugin(FramesAndEvents) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown**) override {
+            pictures.push_back(NumberOf(QueryFor<IZFrame>(frame).Get()));
+            return S_OK;
+        }
+        HRESULT OnEvent(std::string_view, std::string_view event, std::string_view, IUnknown* host) override {
+            if (event == "_on_host_changed_" && !host) record.Add({"goodbye"});
+            return S_OK;
+        }
+        std::vector<int> pictures;
+        Record record;
+    };
+    const std::string copied = MakeFile("copied.mp4", "");
+    using Act = std::function<void(OnePass&, const ComPtr<IZItem>&)>;
+    const Act addFirst = [](OnePass& list, auto&) { list.Add(LongFilm(), Pictures(100, 104), 1); };
+    const struct {
+        const char* name;
+        Act act;    // while the item before it is on air
+    } cases[] = {
+        {"an advert", addFirst},
+        {"an advert that is taken away",
+         [&](OnePass& list, auto& item) {
+             addFirst(list, item);
+             EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
+         }},
+        {"the item behind it", [](OnePass& list, auto&) { EXPECT_EQ(list.playlist->PlaylistReorder(1, 1), S_OK); }},
+        {"the same, as it is skipped for a while",
+         [](OnePass&, auto& item) {
+             for (const char16_t* skips : {u"true", u"false"}) item.template As<IZProps>()->PropsSet(u"skip", skips);
+         }},
+        {"the same, as its film is missing for a while",
+         [&](OnePass&, auto& item) {
+             std::filesystem::copy_file(LongFilm(), copied);
+             WaitUntilOpen(item);
+         }},
+    };
+    enum class On { Film, List, FilmInList };
+    for (const auto& [name, act] : cases)
+        for (const On on : {On::Film, On::List, On::FilmInList}) {
+            SCOPED_TRACE(name + std::string(", logo on ") + std::to_string(static_cast<int>(on)));
+            const bool isMissing = std::string_view(name).ends_with("missing for a while");
+            if (isMissing && on != On::Film) continue;
+            std::filesystem::remove(copied);
+            OnePass list;
+            list.Set("object::file.check_at_add", "false");
+            list.Add(LongFilm(), Pictures(0, 9));
+            const std::string film = isMissing ? copied : LongFilm();
+            const std::string pictures = Pictures(50, 54);
+            const ComPtr<IZItem> item = on == On::Film ? list.Add(film, pictures) : list.Add("", "playlist");
+            ComPtr<IZItem> inner = item;
+            if (on != On::Film)
+                item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(film), BStr(pictures), nullptr, inner.Put());
+            list.Add(LongFilm(), Pictures(80, 84));
+            const auto logo = MakeObject<Logo>();
+            ASSERT_EQ((on == On::List ? item : inner).As<IZPlugins>()->PluginsAdd(logo.Get()), S_OK);
+            AtPicture(list, 4, [&] {
+                if (!isMissing) WaitUntilOpen(inner);
+                act(list, item);
+            });
+            list.Play();
+            EXPECT_THAT(logo->pictures, testing::ElementsAre(50, 51, 52, 53, 54));
+            EXPECT_THAT(logo->record.Events(), testing::IsEmpty());
+            EXPECT_EQ(list.playlist->PlaylistRemove(item.Get()), S_OK);
+            logo->record.WaitForEvent("goodbye");
+            EXPECT_EQ(logo->record.Events().size(), 1u);
+        }
+    std::filesystem::remove(copied);
+}
+
 // Clients and titles are told what will play.
 TEST(PlaylistNext, IsAnotherOneOnceItsFilmIsGone) {
     OnePass list;
