@@ -115,6 +115,7 @@ private:
     void WriteInputStatistics();
 
     HRESULT Convert(Input& input);
+    HRESULT SendKept();
     void FollowRate(const Input& input);
     void ChooseMode(Input* input);
     Clock::time_point StartBudget(const Input& input);
@@ -232,6 +233,13 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     // What it answers is for the reader: a frame that it doesn't take comes again.
     if (input.mode == Mode::OnInput && owner_.FeedsList()) input.mode = Mode::Direct;
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
+    if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input)) {
+        const FramePlanner before = planner_;
+        if (HRESULT hr = SendKept(); hr == E_ABORT && IsDeliveryRecalled()) {
+            planner_ = before;
+            return hr;
+        }
+    }
     yieldsToPause_ = takenBack;
     onAir_ = waiting_ = OnAir::Nothing;
     const HRESULT hr = Convert(input);
@@ -361,10 +369,17 @@ void CActiveAVConverter::State::FinishBeforeMix() {
     feeder->WaitTaken();
 }
 
+// The frame that waits for its second field gets no other one. It goes to the feeder before another stretch brings its
+// sound.
+HRESULT CActiveAVConverter::State::SendKept() {
+    const std::optional<FramePlanner::Job> kept = planner_.FinishKept();
+    if (!kept || !firstField_) return S_OK;
+    return RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
+}
+
 void CActiveAVConverter::State::Finish() {
     if (deliveringThread_ != std::this_thread::get_id() || dropsWaiting_) return;
-    if (std::optional<FramePlanner::Job> kept = planner_.FinishKept(); kept && firstField_)
-        RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
+    SendKept();
     Release(feeder->RunningMode().value_or(Mode::OnInput));
     unsent_.reset();
     if (std::unique_ptr<KeptInput> rest = std::move(soundRest_)) SendBlocks(rest->Get(), true);

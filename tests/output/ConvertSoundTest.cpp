@@ -474,6 +474,46 @@ TEST(ConvertStretch, AFrameThatWaitsKeepsItsSoundWhenAnotherOneBegins) {
     }
 }
 
+// The same where it waits for its second field.
+TEST(ConvertStretch, AFirstFieldHasOnlyItsOwnSoundWhenAnotherFilmBegins) {
+    constexpr int kBegins = 25;    // the next film, with this picture
+    const auto sender = MakeObject<Player>();
+    for (int mode : {0, 1})
+        for (double rate : {24000.0 / 1001, 30000.0 / 1001, 60000.0 / 1001})
+            for (int pictures = 1; pictures <= 10; ++pictures) {
+                SCOPED_TRACE(testing::Message() << mode << ' ' << rate << ' ' << pictures);
+                auto player = MakeObject<Player>();
+                player->tree.Set("active_frc", mode);
+                player->Want(Video(25, eZI_Field1First));
+                std::vector<bool> isNext;
+                player->onFrame = [&](IUnknown* from, IZFFrame_I*) {
+                    isNext.push_back(from);
+                    return S_OK;
+                };
+                Source left(Video(rate)), next(Video(50));
+                for (int i = 0; i < kBegins; ++i) next.Next();
+                for (int i = 0; i < pictures; ++i) player->Put(left.Next().Get());
+                for (int i = 0; i < 6; ++i)
+                    player->converter.ConvertAndOutputFrame(u"next", sender->Identity(),
+                                                            next.Next(i == 0 ? 1u * eZFF_Break : 0u).Get());
+                std::vector<Sent> sent;
+                while (sent.empty() || sent.back().Picture() < kBegins + 2) sent = player->WaitFor(sent.size() + 1);
+                player->Close();
+                int samples = 0;    // of the next film
+                for (size_t i = 0; i < sent.size(); ++i) {
+                    const bool isOfNext = sent[i].Picture() >= kBegins;
+                    EXPECT_EQ(isNext[i], isOfNext) << i;
+                    const std::vector<int16_t> sound = sent[i].Sound();
+                    ASSERT_EQ(sound.size(), 1920U);
+                    for (int16_t sample : sound) {
+                        const bool fits = isOfNext ? sample == Source::ValueAt(kBegins * 960 + samples++)
+                                                   : sample < Source::ValueAt(kBegins * 960);
+                        ASSERT_TRUE(fits) << i << ' ' << sample;
+                    }
+                }
+            }
+}
+
 // Some sound always waits, whose samples may be of the width that was wanted before.
 TEST_F(ConvertSound, AnotherWidthCountsAtOnce) {
     for (int width : {0, 64}) {    // without pictures, and with converted ones
