@@ -18,7 +18,7 @@ namespace nolvaret::HWY_NAMESPACE::blend {
 
 #if HWY_TARGET == HWY_SCALAR
 
-BlendLoops Best() { return {Mix, Over, MixWords<0>, MixWords<2>}; }
+BlendLoops Best() { return {Mix, MixWords<0>, MixWords<2>}; }
 
 #else
 namespace hn = hwy::HWY_NAMESPACE;
@@ -26,54 +26,24 @@ namespace hn = hwy::HWY_NAMESPACE;
 constexpr hn::ScalableTag<uint8_t> d8;
 constexpr hn::ScalableTag<uint16_t> d16;
 constexpr hn::ScalableTag<uint32_t> d32;
-using Words = hn::Vec<decltype(d16)>;
 
 // The even and the odd bytes of a vector, each in 16 bits: that needs no shuffle.
-struct Bytes {
-    Words even, odd;
-};
-
-HWY_INLINE Bytes Load(const uint8_t* in) {
-    const Words both = hn::BitCast(d16, hn::LoadU(d8, in));
-    return {hn::And(both, hn::Set(d16, 0xFF)), hn::ShiftRight<8>(both)};
-}
-
-HWY_INLINE Bytes Weighted(const Bytes& bytes, int share) {
-    const Words factor = hn::Set(d16, static_cast<uint16_t>(share)), half = hn::Set(d16, 64);
-    return {hn::ShiftRight<7>(hn::Add(hn::Mul(bytes.even, factor), half)),
-            hn::ShiftRight<7>(hn::Add(hn::Mul(bytes.odd, factor), half))};
-}
-
-HWY_INLINE void StoreSum(const Bytes& a, const Bytes& b, uint8_t* out) {
-    const auto first = hn::BitCast(d8, hn::Or(a.even, hn::ShiftLeft<8>(a.odd)));
-    const auto second = hn::BitCast(d8, hn::Or(b.even, hn::ShiftLeft<8>(b.odd)));
-    hn::StoreU(hn::SaturatedAdd(first, second), d8, out);
-}
-
-HWY_INLINE Words DividedBy255(Words product) {
-    const Words rounded = hn::Add(product, hn::Set(d16, 128));
-    return hn::ShiftRight<8>(hn::Add(rounded, hn::ShiftRight<8>(rounded)));
-}
-
 void FastMix(const uint8_t* source, int share, uint8_t* target, int bytes) {
     const int lanes = static_cast<int>(hn::Lanes(d8));
-    int i = 0;
-    for (; i + lanes <= bytes; i += lanes)
-        StoreSum(Weighted(Load(source + i), share), Weighted(Load(target + i), 128 - share), target + i);
-    Mix(source + i, share, target + i, bytes - i);
-}
-
-void FastOver(const uint8_t* source, int share, uint8_t* target, int bytes) {
-    const int lanes = static_cast<int>(hn::Lanes(d8));
+    const auto low = hn::Set(d16, 0xFF), half = hn::Set(d16, 64);
+    const auto ofSource = hn::Set(d16, static_cast<uint16_t>(share)),
+               ofTarget = hn::Set(d16, static_cast<uint16_t>(128 - share));
+    const auto mix = [&](auto a, auto b) HWY_ATTR {
+        return hn::ShiftRight<7>(hn::Add(hn::Add(hn::Mul(a, ofSource), hn::Mul(b, ofTarget)), half));
+    };
     int i = 0;
     for (; i + lanes <= bytes; i += lanes) {
-        const Bytes above = Weighted(Load(source + i), share), below = Load(target + i);
-        const auto alpha = hn::ShiftRight<16>(hn::BitCast(d32, above.odd));
-        const Words through = hn::Sub(hn::Set(d16, 255), hn::BitCast(d16, hn::Or(alpha, hn::ShiftLeft<16>(alpha))));
-        StoreSum(above, {DividedBy255(hn::Mul(below.even, through)), DividedBy255(hn::Mul(below.odd, through))},
-                 target + i);
+        const auto from = hn::BitCast(d16, hn::LoadU(d8, source + i)), to = hn::BitCast(d16, hn::LoadU(d8, target + i));
+        const auto even = mix(hn::And(from, low), hn::And(to, low));
+        const auto odd = mix(hn::ShiftRight<8>(from), hn::ShiftRight<8>(to));
+        hn::StoreU(hn::BitCast(d8, hn::Or(even, hn::ShiftLeft<8>(odd))), d8, target + i);
     }
-    Over(source + i, share, target + i, bytes - i);
+    Mix(source + i, share, target + i, bytes - i);
 }
 
 template <int shift>
@@ -100,7 +70,7 @@ void FastMixWords(const uint8_t* source, int share, uint8_t* target, int bytes) 
     MixWords<shift>(source + i, share, target + i, bytes - i);
 }
 
-BlendLoops Best() { return {FastMix, FastOver, FastMixWords<0>, FastMixWords<2>}; }
+BlendLoops Best() { return {FastMix, FastMixWords<0>, FastMixWords<2>}; }
 
 #endif
 
@@ -133,10 +103,7 @@ bool HasByteSamples(eZFCC layout) {
 }
 
 BlendLoops::Row ChooseRow(const BlendLoops& loops, eZFCC source) {
-    return source == eZFCC_ARGB32 ? loops.over
-           : source == eZFCC_v210 ? loops.mixV210
-           : source == eZFCC_r210 ? loops.mixR210
-                                  : loops.mix;
+    return source == eZFCC_v210 ? loops.mixV210 : source == eZFCC_r210 ? loops.mixR210 : loops.mix;
 }
 
 HRESULT BlendPlane(const ImagePlane& from, const ImagePlane& to, BlendLoops::Row blendRow, int share) {
@@ -155,7 +122,7 @@ HWY_EXPORT(BestBlendLoops);
 
 BlendLoops ChooseBlendLoops() { return HWY_DYNAMIC_DISPATCH(BestBlendLoops)(); }
 
-BlendLoops PlainBlendLoops() { return {Mix, Over, MixWords<0>, MixWords<2>}; }
+BlendLoops PlainBlendLoops() { return {Mix, MixWords<0>, MixWords<2>}; }
 
 HRESULT BlendVideoFrames(const ImageView& target, const ImageView& source, double weight) {
     if (!target || !source) return E_INVALIDARG;

@@ -5,16 +5,14 @@
 namespace nolvaret {
 
 // Blends `source` into `target` in place, over the part that both sizes share. The weight is the source's, from 0 to 1,
-// and counts in 128ths. An ARGB32 source is premultiplied and laid over the target, which shows in full where the
-// source is transparent. FORMAT_E_NOT_ACCEPTED for pictures whose bytes differ in meaning. Any thread may call; the
-// source is never written.
+// and counts in 128ths. Colours are premultiplied, so alpha fades as they do. FORMAT_E_NOT_ACCEPTED for pictures whose
+// bytes differ in meaning. Any thread may call; the source is never written.
 HRESULT BlendVideoFrames(const ImageView& target, const ImageView& source, double weight);
 
 // The loops behind it, for one row. `share` is the source's, from 0 to 128.
 struct BlendLoops {
     using Row = void (*)(const uint8_t* source, int share, uint8_t* target, int bytes);
     Row mix;        // every byte alike
-    Row over;       // premultiplied pixels of four bytes, alpha last
     Row mixV210;    // samples of 10 bits, three in a word
     Row mixR210;
 };

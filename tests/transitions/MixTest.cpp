@@ -1,6 +1,7 @@
 // The timing of a transition, and the mix of two frames. tests/playlist has whole transitions.
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -115,6 +116,33 @@ TEST(PictureMix, NeverDrawsOnTheFramesThatItGets) {
         EXPECT_EQ(Luma(mixing.outgoing.frame.Get()), 200);
         EXPECT_EQ(Luma(mixing.incoming.Get()), 100);
     }
+}
+
+// Colours and alpha run straight from the one picture to the other.
+TEST(PictureMix, TransparentPicturesFadeEvenly) {
+    using Pixel = std::array<uint8_t, 4>;    // premultiplied: blue, green, red, alpha
+    constexpr Pixel kClear{}, kWhite{255, 255, 255, 255}, kHalfRed{0, 0, 127, 127}, kBlue{255, 0, 0, 255};
+    const auto plain = [](const Pixel& pixel) {
+        const ComPtr<IZFFrame_I> frame = Plain(0, Props(eZFCC_ARGB32, 64, -36, eZI_Progressive, 16, 9));
+        uint8_t* video = nullptr;
+        frame->FrameVideoGetBytes(nullptr, &video);
+        for (int i = 0; i < 64 * 36; ++i) std::memcpy(video + 4 * i, pixel.data(), 4);
+        return frame;
+    };
+    const std::pair<Pixel, Pixel> cases[] = {
+        {kClear, kWhite}, {kWhite, kClear}, {kHalfRed, kHalfRed}, {kHalfRed, kBlue}};
+    for (const auto& [outgoing, incoming] : cases)
+        for (double position : {0.0, 0.25, 0.5, 0.75, 1.0}) {
+            Mixing mixing;
+            mixing.outgoing.frame = plain(outgoing);
+            mixing.incoming = plain(incoming);
+            const ComPtr<IZFFrame_I> mixed = mixing.At(position);
+            uint8_t* video = nullptr;
+            ASSERT_EQ(FrameAVPropsGet(mixed.Get(), nullptr, &video).vidProps.fccType, eZFCC_ARGB32);
+            for (int i = 0; i < 4; ++i)
+                EXPECT_NEAR(video[i], std::lerp(outgoing[i], incoming[i], position), 0.5)
+                    << "byte " << i << " at " << position << ", from alpha " << int{outgoing[3]};
+        }
 }
 
 TEST(PictureMix, TheThroughPictureFollowsAChangeOfFormat) {

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
 #include <random>
 
 #include "tests/video/Processors.h"
@@ -17,7 +18,7 @@ TEST(Blend, FastRowsEqualPlainRows) {
         return row;
     };
     ForEachProcessor([&](const char* processor) {
-        for (auto loop : {&BlendLoops::mix, &BlendLoops::over, &BlendLoops::mixV210, &BlendLoops::mixR210})
+        for (auto loop : {&BlendLoops::mix, &BlendLoops::mixV210, &BlendLoops::mixR210})
             for (int bytes : {4, 60, 64, 68, 3844})
                 for (int share : {0, 1, 37, 64, 127, 128}) {
                     const std::vector<uint8_t> source = noise(bytes);
@@ -42,7 +43,7 @@ TEST(Blend, WeighsBytesOfOneMeaning) {
         {eZFCC_RGB24, eZFCC_RGB24, 200, 1.3, S_OK, 200},
         {eZFCC_RGB32, eZFCC_RGB32, 200, -0.2, S_OK, 100},
         {eZFCC_ARGB32, eZFCC_ARGB32, 255, 0.5, S_OK, 178},
-        {eZFCC_ARGB32, eZFCC_RGB32, 0, 1, S_OK, 100},    // transparent
+        {eZFCC_ARGB32, eZFCC_RGB32, 0, 0.5, S_OK, 50},    // transparent
         {eZFCC_UYVY, eZFCC_YUY2, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
         {eZFCC_YV12, eZFCC_I420, 200, 0.5, S_OK, 150},
         {eZFCC_NV12, eZFCC_I420, 200, 0.5, FORMAT_E_NOT_ACCEPTED, 100},
@@ -55,6 +56,16 @@ TEST(Blend, WeighsBytesOfOneMeaning) {
         EXPECT_EQ(plane.data[plane.pitch * 9 + plane.rowBytes - 1], c.mixed) << Name(c.source);
         EXPECT_EQ(plane.data[plane.pitch * 10], 100) << Name(c.source);
         EXPECT_EQ(source.bytes, before);
+    }
+}
+
+TEST(Blend, WhatBothPicturesShowStandsStill) {
+    for (int share = 0; share <= 128; ++share) {
+        std::vector<uint8_t> row(256);
+        std::iota(row.begin(), row.end(), uint8_t{0});
+        const std::vector<uint8_t> before = row;
+        ChooseBlendLoops().mix(before.data(), share, row.data(), 256);
+        ASSERT_EQ(row, before) << share;
     }
 }
 
