@@ -12,7 +12,7 @@ namespace {
 
 // Of red, green and blue in Y, U and V.
 using Weights = double[3][3];
-constexpr Weights k601{{0.257, 0.504, 0.098}, {-0.148, -0.291, 0.439}, {0.439, -0.368, -0.071}};
+constexpr Weights k601{{0.257, 0.504, 0.0978}, {-0.148, -0.291, 0.439}, {0.439, -0.368, -0.071}};
 constexpr Weights k709{{0.1826, 0.6142, 0.0620}, {-0.1006, -0.3386, 0.4392}, {0.4392, -0.3989, -0.0403}};
 
 // U, Y, V, Y of two pixels.

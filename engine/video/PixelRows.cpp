@@ -182,7 +182,7 @@ struct FastUyvyToBgra {
         const auto luma = hn::BitCast(i16, hn::ShiftRight<8>(hn::BitCast(d16, raw)));
         const auto y = hn::Sub(luma, hn::Set(i16, 16));
         const auto u = Chroma(raw, kFirstChroma), v = Chroma(raw, kSecondChroma);
-        const auto base = hn::Add(Times(y, 42), hn::Set(i16, m.rounding));
+        const auto base = hn::Add(hn::MulHigh(hn::ShiftLeft<7>(y), hn::Set(i16, kLumaMore)), hn::Set(i16, kRounding));
 
         const auto b = Colour(hn::Add(y, hn::Add(u, u)), hn::Add(base, Times(u, m.bu)));
         const auto g = Colour(hn::Sub(y, v), hn::Add(base, hn::Add(Times(u, m.gu), Times(v, m.gv))));
@@ -218,16 +218,17 @@ struct FastBgraToUyvy {
         const auto low = hn::Set(d16, 0xFF);
         const auto b = hn::And(bg, low), g = hn::ShiftRight<8>(bg), r = hn::And(ra, low);
 
-        const auto y = hn::Add(Sum(b, g, r, m.yb, m.yg, m.yr), hn::Set(d16, m.yBias));
+        const auto y =
+            hn::Add(hn::MulHigh(Sum(b, g, r, m.yb, m.yg, m.yr), hn::Set(d16, kLumaShare)), hn::Set(d16, kLumaBias));
         // U belongs into the even lanes, V into the odd ones; both add up their two pixels.
         const auto u = Sum(b, g, r, m.ub, m.ug, m.ur), v = Sum(b, g, r, m.vb, m.vg, m.vr);
         auto chroma = hn::Add(hn::OddEven(v, u), hn::Reverse2(d16, hn::OddEven(u, v)));
-        chroma = hn::ShiftRight<8>(hn::Add(chroma, hn::Set(d16, m.uvBias)));
+        chroma = hn::ShiftRight<8>(hn::Add(chroma, hn::Set(d16, kChromaBias)));
         hn::StoreU(hn::BitCast(d8, hn::Or(chroma, hn::And(y, hn::Set(d16, 0xFF00)))), d8, out.planes[0]);
     }
 
 private:
-    // Modulo 2^16, which the bias puts right.
+    // Modulo 2^16, which the bias of chroma puts right.
     template <class V>
     static HWY_INLINE V Sum(V b, V g, V r, int fb, int fg, int fr) {
         auto factor = [](int f) HWY_ATTR { return hn::Set(d16, static_cast<uint16_t>(f)); };
@@ -408,7 +409,7 @@ RowFunctions BestFunctions() {
     rows.uyvyToBgra601 = Run<FastUyvyToBgra<kBt601> >;
     rows.bgraToUyvy601 = Run<FastBgraToUyvy<kBt601> >;
     rows.uyvyToBgra709 = Run<FastUyvyToBgra<kBt709> >;
-    rows.bgraToUyvy709 = BgraToUyvy709<Run<FastBgraToUyvy<kBt709> > >;
+    rows.bgraToUyvy709 = Run<FastBgraToUyvy<kBt709> >;
     rows.bgr24ToBgra = Run<FastBgr24ToBgra>;
     rows.bgraToBgr24 = Run<FastBgraToBgr24>;
     rows.bgraToPlanes = Run<FastBgraToPlanes>;

@@ -2,17 +2,19 @@
 // makes vector code of those that stay without a hand-made version.
 
 // How YUV becomes RGB and back, in 1/256. The factors are chosen so that all sums fit into 16 bits:
-// R = y + 2v + (42y + rv v) / 256, G = y - v + (42y + gu u + gv v) / 256, B = y + 2u + (42y + bu u) / 256.
+// R = y + 2v + (more + rv v) / 256, G = y - v + (more + gu u + gv v) / 256, B = y + 2u + (more + bu u) / 256.
 struct ColourMatrix {
     int16_t rv, gu, gv, bu;
-    int16_t rounding;
-    int16_t yb, yg, yr;                // Y = (yb b + yg g + yr r + yBias) / 256
-    int16_t ub, ug, ur, vb, vg, vr;    // of two pixels: U = (ub b + ug g + ur r + uvBias) / 256; grey has to give 0
-    uint16_t yBias, uvBias;
+    int16_t yb, yg, yr;                // Y = 16 + (yb b + yg g + yr r) / 256; their sum is 220
+    int16_t ub, ug, ur, vb, vg, vr;    // of two pixels: U = 128 + (ub b + ug g + ur r) / 256; grey has to give 0
 };
-inline constexpr ColourMatrix kBt601{-103, -100, 48, 4, 128, 25, 129, 66, 56, -37, -19, -9, -47, 56, 4224, 32896};
-inline constexpr ColourMatrix kBt709{-53, -55, 119, 30, 0, 16, 157, 47, 56, -43, -13, -5, -51, 56, 4335, 32895};
-inline constexpr ColourMatrix kBt709RowEnd{-53, -55, 119, 30, 0, 16, 157, 47, 56, -43, -13, -5, -51, 56, 4096, 32768};
+inline constexpr ColourMatrix kBt601{-103, -100, 48, 4, 25, 129, 66, 56, -37, -19, -9, -47, 56};
+inline constexpr ColourMatrix kBt709{-53, -55, 119, 30, 16, 157, 47, 56, -43, -13, -5, -51, 56};
+inline constexpr uint16_t kRounding = 128, kLumaBias = (16 << 8) + kRounding, kChromaBias = (128 << 8) + kRounding;
+
+// Whole factors are too coarse for greys, whose luma has 219 steps for 255.
+inline constexpr uint16_t kLumaShare = 65494;    // 219 / 255 * 256 / 220, in 1/65536
+inline constexpr int16_t kLumaMore = 21546;      // "more" for each step of luma: (255 / 219 - 1) * 256, in 1/512
 
 inline uint8_t ToByte(int value) { return static_cast<uint8_t>(value < 0 ? 0 : value > 255 ? 255 : value); }
 inline int Pairs(int width) { return (width + 1) / 2; }
@@ -289,7 +291,7 @@ void UyvyToBgra(const RowPointers& from, const RowPointers& to, int width) {
     for (int i = 0; i < width; ++i, out += 4) {
         const uint8_t* pair = in + i / 2 * 4;
         const int y = pair[i % 2 * 2 + 1] - 16, u = pair[0] - 128, v = pair[2] - 128;
-        const int base = 42 * y + m.rounding;
+        const int base = (y * kLumaMore >> 9) + kRounding;
         out[0] = ToByte(y + 2 * u + ((base + m.bu * u) >> 8));
         out[1] = ToByte(y - v + ((base + m.gu * u + m.gv * v) >> 8));
         out[2] = ToByte(y + 2 * v + ((base + m.rv * v) >> 8));
@@ -305,10 +307,13 @@ void BgraToUyvy(const RowPointers& from, const RowPointers& to, int width) {
         const uint8_t* first = in + 4 * x;
         const uint8_t* second = x + 1 < width ? first + 4 : first;
         const int b = first[0] + second[0], g = first[1] + second[1], r = first[2] + second[2];
-        auto luma = [](const uint8_t* p) { return ToByte((m.yb * p[0] + m.yg * p[1] + m.yr * p[2] + m.yBias) >> 8); };
-        out[0] = ToByte((m.ub * b + m.ug * g + m.ur * r + m.uvBias) >> 8);
+        auto luma = [](const uint8_t* p) {
+            const auto sum = static_cast<uint32_t>(m.yb * p[0] + m.yg * p[1] + m.yr * p[2]);
+            return static_cast<uint8_t>(((sum * kLumaShare >> 16) + kLumaBias) >> 8);
+        };
+        out[0] = ToByte((m.ub * b + m.ug * g + m.ur * r + kChromaBias) >> 8);
         out[1] = luma(first);
-        out[2] = ToByte((m.vb * b + m.vg * g + m.vr * r + m.uvBias) >> 8);
+        out[2] = ToByte((m.vb * b + m.vg * g + m.vr * r + kChromaBias) >> 8);
         out[3] = luma(second);
     }
 }
@@ -397,14 +402,6 @@ inline void ChangeMatrix(uint8_t* row, int width, const MatrixChange& change) {
     }
 }
 
-// Four pixels at a time and the rest of the row are rounded differently.
-template <RowFn main>
-void BgraToUyvy709(const RowPointers& from, const RowPointers& to, int width) {
-    const int whole = width & ~3;
-    main(from, to, whole);
-    BgraToUyvy<kBt709RowEnd>({{from.planes[0] + 4 * whole}}, {{to.planes[0] + 2 * whole}}, width - whole);
-}
-
 inline RowFunctions PlainFunctions() {
     return {
         .swapBytes = SwapBytes,
@@ -431,7 +428,7 @@ inline RowFunctions PlainFunctions() {
         .uyvyToBgra601 = UyvyToBgra<kBt601>,
         .bgraToUyvy601 = BgraToUyvy<kBt601>,
         .uyvyToBgra709 = UyvyToBgra<kBt709>,
-        .bgraToUyvy709 = BgraToUyvy709<BgraToUyvy<kBt709>>,
+        .bgraToUyvy709 = BgraToUyvy<kBt709>,
         .bgr24ToBgra = Bgr24ToBgra,
         .bgraToBgr24 = BgraToBgr24,
         .setOpaque = SetOpaque,

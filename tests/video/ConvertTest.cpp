@@ -257,5 +257,23 @@ TEST(FillImage, KnowsEveryFormat) {
     EXPECT_EQ(uyvy.bytes, (std::vector<uint8_t>{128, 125, 128, 125}));
 }
 
+// Wherever a grey comes from: a colour, or a picture of 8 or 10 bits.
+TEST(FillImage, GreyIsTheSameAsInAPicture) {
+    for (int height : {576, 1080})    // BT.601, BT.709
+        for (int grey = 0; grey < 256; ++grey) {
+            TestPicture rgb(eZFCC_RGB32, 12, height), deepRgb(eZFCC_r210, 12, height);
+            TestPicture uyvy(eZFCC_UYVY, 12, height), v210(eZFCC_v210, 12, height);
+            const double luma = 16 + grey * 219 / 255.0;
+            const uint32_t colour = 0xFF000000 | static_cast<uint32_t>(grey) * 0x010101;
+            FillImage(uyvy.View(), colour);
+            ASSERT_EQ(uyvy.Luma(0, 0), std::lround(luma)) << grey;
+            for (TestPicture* picture : {&rgb, &deepRgb}) FillImage(picture->View(), colour);
+            ConvertImage(rgb.View(), uyvy.View());
+            ASSERT_EQ(uyvy.Luma(0, 0), std::lround(luma)) << grey;
+            ConvertImage(deepRgb.View(), v210.View());
+            ASSERT_NEAR(TenBits(v210, 0, 0).Get(), 4 * luma, 0.51) << grey;
+        }
+}
+
 }    // namespace
 }    // namespace nolvaret

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 #include <random>
 #include <utility>
@@ -146,28 +147,27 @@ TEST(PixelRows, KnownColours) {
     }
 }
 
-// There and back it has no tint.
-TEST(PixelRows, GreyStaysGrey) {
+// Each grey gives the nearest luma and has no tint, and so it does on its way back.
+TEST(PixelRows, GreyIsExact) {
     const RowFunctions& rows = FastRows();
-    for (int width : {2, 4})    // the end of a row is rounded differently
-        for (int grey = 0; grey < 256; ++grey) {
-            const Bytes bgra(4 * width, static_cast<uint8_t>(grey));
-            for (auto [there, back] : {std::pair(rows.bgraToUyvy601, rows.uyvyToBgra601),
-                                       std::pair(rows.bgraToUyvy709, rows.uyvyToBgra709)}) {
-                const Bytes got = Convert(back, Convert(there, bgra, 2 * width, width), 4 * width, width);
-                ASSERT_EQ(got[0], got[1]) << grey;
-                ASSERT_EQ(got[1], got[2]) << grey;
-                ASSERT_NEAR(got[0], grey, 2);
+    for (auto [toYuv, toRgb] :
+         {std::pair(rows.bgraToUyvy601, rows.uyvyToBgra601), std::pair(rows.bgraToUyvy709, rows.uyvyToBgra709)})
+        for (int width : {2, 4, 66})    // less than a vector, and more
+            for (int grey = 0; grey < 256; ++grey) {
+                const auto luma = static_cast<uint8_t>(std::lround(16 + grey * 219 / 255.0));
+                const auto back = static_cast<uint8_t>(std::lround((luma - 16) * 255 / 219.0));
+                const Bytes uyvy = Convert(toYuv, Bytes(4 * width, static_cast<uint8_t>(grey)), 2 * width, width);
+                const Bytes bgra = Convert(toRgb, uyvy, 4 * width, width);
+                for (int i = 0; i < 2 * width; ++i) ASSERT_EQ(uyvy[i], i % 2 ? luma : 128) << grey << ", byte " << i;
+                for (int i = 0; i < 4 * width; ++i)
+                    ASSERT_EQ(bgra[i], i % 4 < 3 ? back : 255) << grey << ", byte " << i;
             }
-        }
 }
 
 // Values that clients and stored material rely on.
 TEST(PixelRows, ExactValues) {
     const RowFunctions& rows = FastRows();
     EXPECT_EQ(Convert(rows.uyvyToBgra709, {128, 16, 128, 16}, 8, 2), (Bytes{0, 0, 0, 255, 0, 0, 0, 255}));
-    EXPECT_EQ(Convert(rows.bgraToUyvy709, Bytes(16, 255), 8, 4), (Bytes{128, 236, 128, 236, 128, 236, 128, 236}));
-    EXPECT_EQ(Convert(rows.bgraToUyvy709, Bytes(8, 255), 4, 2), (Bytes{128, 235, 128, 235}));
     EXPECT_EQ(Convert(rows.yvyuToUyvy, {10, 20, 30, 40}, 4, 2), (Bytes{40, 10, 20, 30}));
     EXPECT_EQ(Convert(rows.alphaToGrey, {1, 2, 3, 200}, 1, 1), (Bytes{200}));
     EXPECT_EQ(Convert(rows.uyvyToGrey, {128, 16, 128, 128, 128, 235, 128, 4}, 4, 4), (Bytes{0, 130, 255, 0}));
