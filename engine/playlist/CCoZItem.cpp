@@ -616,8 +616,8 @@ int64_t CCoZItem::PlayPosition() const {
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
-    const bool isInterrupted = IsInterrupted();
-    bool stands = isInterrupted || isNews == true;
+    const bool isNewsTime = isNews.value_or(IsInterrupted());
+    bool stands = isNewsTime;
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
         const int64_t inBreak = playing->ItemTimeWithBreaks(position, store, isNews) - playing->ListOffset();
         return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
@@ -626,7 +626,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional
         place = playing->ListOffset() + playing->PlayPosition();          // stands while something interrupts the break
         position = Breaks().PlayingKey();
         stands = false;    // what interrupts the item waits too
-    } else if (isNews.value_or(isInterrupted) && !IsPlaylistItem()) {
+    } else if (isNewsTime && !IsPlaylistItem()) {
         return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
     } else {
         const int64_t inItem = position - range_.Get().in, inBreaks = Breaks().TimeBefore(position, true);
@@ -935,12 +935,11 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
             if (WouldCloseRing(file.Get(), path, list.Get())) return E_INVALIDARG;
             if (list && ReadChangeType(params) == ChangeType::Break)
                 if (const HRESULT hr = list->NewsSet_I(Identity(), path, params); hr != S_FALSE) return hr;
-            const bool wasInterrupted = IsInterrupted();
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); FAILED(hr))
                 return hr;
             Record()->opening.Forget();
-            // Newer news don't move the film, which may stand behind a break.
-            if (!wasInterrupted || !IsInterrupted()) UpdateRange(PlayRange::Scope::WithPosition);
+            // News don't move the film: it stands behind a break, or at its last picture on air.
+            if (!IsInterrupted()) UpdateRange(PlayRange::Scope::WithPosition);
             RangeChanged();
             return S_OK;
         }

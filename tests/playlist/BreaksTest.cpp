@@ -849,6 +849,41 @@ TEST(BreaksPlay, APositionBehindOneEndsNewsThatCameInIt) {
     EXPECT_EQ(list.Play(), "0-10 100-104 200-210 150-160 11-19");
 }
 
+// The converter may already wait with the next one.
+TEST(BreaksPlay, NewsLeaveAFilmAtItsLastPictureOnAir) {
+    for (double rate : {24.0, 25.0, 30.0})
+        for (int at = 7; at < 13; ++at) {
+            SCOPED_TRACE(testing::Message() << rate << ' ' << at);
+            OnePass list;
+            list.Set("active_frc", "1");
+            Z_VID_PROPS format{};
+            format.nWidth = 64, format.nHeight = 48, format.dblRate = rate;
+            list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+            int last = -1, next = -1;
+            double place = -1;
+            bool hasNews = false;
+            list.listener->onFrame = [&](const Record::Entry& frame) {
+                const bool isFilm = frame.number < 100;
+                if (isFilm && place < 0) last = frame.number;
+                if (isFilm && place >= 0 && next < 0) next = frame.number;
+                if (isFilm && frame.number >= at && !std::exchange(hasNews, true))
+                    std::async(std::launch::async, [&] {
+                        const std::string news = "change_type=break " + Pictures(200, 249);
+                        EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+                    }).get();
+                if (frame.number >= 205 && place < 0)
+                    std::async(std::launch::async, [&] {
+                        EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, &place, nullptr), S_OK);
+                        EXPECT_EQ(list.playlist->PlaylistPosSet(0, place + 1 / 25.0, 0), S_OK);
+                    }).get();
+            };
+            list.Play();
+            EXPECT_NEAR(place, last / 25.0, 0.001);
+            EXPECT_EQ(next, last + 1);
+        }
+}
+
 // The operator's start leads on to what came meanwhile.
 TEST(BreaksPlay, WhatAFilmGetsInThePauseAtItsEndComesBehindThat) {
     struct {
