@@ -309,7 +309,7 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
 // instead.
 HRESULT CCoZFile::OpenPresent() {
     const uint64_t openings = openings_;
-    for (;;) {
+    for (bool hasDied = false;;) {
         while (comingTargets_ > 0 && !MustNotWait()) SleepMillisecond();
         Changing change(*this, "OpenPresent");
         if (!change) return Z_E_LOCK_GIVEN_UP;
@@ -324,6 +324,9 @@ HRESULT CCoZFile::OpenPresent() {
         const HRESULT hr =
             readers_.Open(readers_.CurrentIndex(), {.present = FileReaders::Present::IsReplaced, .position = place});
         if (hr == E_ABORT && comingTargets_ > 0) continue;
+        // A server may die for reasons of its own, and news have no other turn.
+        if (hr == Z_E_PEER_FAILED && programme_.IsInterrupted() && !std::exchange(hasDied, true)) continue;
+        if (FAILED(hr) && hr != E_ABORT && LeaveOutNews(hr)) continue;
         opened_ = hr;
         ++openings_;
         return hr;
@@ -401,6 +404,10 @@ void CCoZFile::ObjectCloseBody(bool pluginsLeave) {
     ResetAudioState();
     ShowStub(ReadStub({}));
     EndInterruption();
+    {
+        Hold hold(pathLock_);
+        lostNews_.clear();
+    }
     hasSuccessor_ = false;    // the client may start it again
 }
 
@@ -628,6 +635,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     {
         Hold hold(pathLock_);
+        lacking = lostNews_;
         if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();

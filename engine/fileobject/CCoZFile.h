@@ -199,6 +199,7 @@ private:
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
+    bool LeaveOutNews(HRESULT why);
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
@@ -338,7 +339,8 @@ private:
 
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
+    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);          // null: none yet
+    std::map<std::string, HRESULT> lostNews_ GUARDED_BY(pathLock_);    // that this start couldn't open, and why
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {

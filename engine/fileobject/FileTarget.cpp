@@ -1018,6 +1018,21 @@ void CCoZFile::LeaveOut(const WaitingTarget& target) {
         programme_.LeaveOut(target);
 }
 
+// The present target interrupts another one, and couldn't be opened: that one opens in its place. False: nothing waits.
+bool CCoZFile::LeaveOutNews(HRESULT why) {
+    Turn turn(*this, "LeaveOutNews");
+    const std::optional<WaitingTarget> film = programme_.Next();
+    if (!turn || IsPlaying() || !film || !film->interruptedAt) return false;
+    {
+        Hold hold(pathLock_);
+        lostNews_[path_] = why;
+    }
+    pendingIn_ = film->interruptedAt->position;
+    MakePresent(*film);
+    ApplyTarget(*film);
+    return true;
+}
+
 HRESULT CCoZFile::GoToNextPass() {
     return ChangeReader(NextRequest::Restart, BeginningOf(Tree().GetPropsNode("file")));
 }

@@ -654,6 +654,21 @@ TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilmAndCantBeOpened) {
     }
 }
 
+// Further on in the list they open only ahead of their turn.
+TEST(RunningList, PlaysAFilmWhoseNewsCantBeOpenedByThen) {
+    for (const char16_t* news : {u"/nowhere.mp4", u"tcp://127.0.0.1:9"}) {
+        OnePass list;
+        for (int first : {0, 5, 10}) list.Add(LongFilm(), Pictures(first, first + 4));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
+        ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break in=1"), S_OK);
+        EXPECT_EQ(list.Play(), "0-14 100-109");
+        EXPECT_THAT(list.record.Events(), testing::Contains(testing::StartsWith("openfailed")).Times(1));
+        BStr path;
+        EXPECT_EQ(film->FileNameGet(path.Put()), S_OK);
+        EXPECT_EQ(path.Utf8(), LongFilm());
+    }
+}
+
 // They may be over before the fade is.
 TEST(RunningList, GoesOnInTheNewsThatFadedOutWhenItStopped) {
     for (const int last : {214, 239}) {
