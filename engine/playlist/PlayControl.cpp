@@ -495,7 +495,9 @@ bool PlayControl::IsToCome(const Item& awaited) const {
 bool PlayControl::IsVainWait(const Item& awaited) const {
     if (!awaited) return false;
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
-    return !hold || !IsToCome(awaited) || list_.next.UntilStart(awaited) <= 0;
+    if (!hold || !IsToCome(awaited)) return true;
+    if (awaited->IsCommand() && list_.scheduler.IsDue(awaited.Get())) return false;    // the clock goes on with it
+    return list_.next.UntilStart(awaited) <= 0;
 }
 
 // The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What

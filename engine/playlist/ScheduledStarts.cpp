@@ -241,7 +241,9 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
-    if (item->IsCommand()) return list_.play.GoOnWithCommand(item);
+    // The list may have gone on without it since.
+    if (item->IsCommand())
+        return list_.play.Awaits(item) ? list_.play.GoOnWithCommand(item) : item->ItemCommandExecute(Identity());
     // Another item in its place would cost what plays, and all between them. Off air it may have a later time.
     const bool isOnAir = list_.IsPlaying() || NestedList::Around(list_);
     const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.starter.FindStandIn(item));

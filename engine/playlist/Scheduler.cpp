@@ -108,6 +108,12 @@ int64_t Scheduler::StartMoment(IZItem* item) {
     return entries_.StartMoment(item, now);
 }
 
+bool Scheduler::IsDue(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return entries_.IsDue(item, now);
+}
+
 bool Scheduler::TakeRun(IZItem* item) {
     Hold hold(lock_);
     const int64_t now = Now();

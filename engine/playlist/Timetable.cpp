@@ -139,16 +139,21 @@ void Timetable::Take(IZItem* item, int64_t now) {
     PlanAgain(followers, now);
 }
 
+bool Timetable::IsDue(IZItem* item, int64_t now) {
+    const ScheduleEntry* entry = Find(item);
+    return entry && entry->due <= now && coming_.contains(entry->due);
+}
+
 bool Timetable::TakeRun(IZItem* item, int64_t now) {
     ScheduleEntry* entry = Find(item);
     if (!entry) return true;
-    const bool comes = coming_.contains(entry->due);
-    if (comes && entry->due <= now) {
+    if (IsDue(item, now)) {
         Take(item, now);
         return true;
     }
     const int64_t left = UntilStart(item, now);
     if (left > 0 && !(entry->start.leader && left < kMoment)) return false;
+    const bool comes = coming_.contains(entry->due);
     const int64_t time = comes && left == 0 ? entry->due - kDay : entry->due;    // a day ago, when that has passed
     if (entry->ranAt != kNoTime && entry->ranAt > time - kMoment) return false;
     entry->CountRun(now);
@@ -213,8 +218,7 @@ int64_t Timetable::UntilStart(IZItem* item, int64_t now) {
 int64_t Timetable::StartMoment(IZItem* item, int64_t now) {
     const ScheduleEntry* entry = Find(item);
     if (!entry || entry->start.kind != StartTime::Item) return 0;
-    const bool isDue = coming_.contains(entry->due) && entry->due <= now;
-    return isDue || UntilStart(item, now) > 0 ? entry->next : entry->last;
+    return IsDue(item, now) || UntilStart(item, now) > 0 ? entry->next : entry->last;
 }
 
 void Timetable::PassTo(IZItem* item, int64_t now) {

@@ -85,6 +85,7 @@ public:
     int64_t UntilStart(IZItem* item, int64_t now);
     // The moment at which the item's own start time comes, or has just come; 0 without one.
     int64_t StartMoment(IZItem* item, int64_t now);
+    bool IsDue(IZItem* item, int64_t now);    // its time has come, and it is still to run
     // The list has come to this command: whether it is to run now. It runs once for each of its times, here or by the
     // clock; one without an entry always runs.
     bool TakeRun(IZItem* item, int64_t now);

@@ -1242,10 +1242,36 @@ TEST_F(Schedule, ACommandRunsOnceAtItsTimeThoughTheItemBeforeItIsRemoved) {
             ASSERT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
             EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(hasRun ? 1 : 0));
             if (!hasRun) list.SetClock("13:00:00");
+            list.record.WaitForEvent("gain -6");    // a clock that is set is seen a moment later
             list.record.WaitForEvent("EOL");
             EXPECT_THAT(list.Pictures(), testing::EndsWith(" 220-224"));
             EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(1));
         }
+}
+
+// It stands on the film behind the command by then.
+TEST_F(Schedule, WaitsForTheCommandThoughItIsEditedAsThatIsDue) {
+    for (const std::string rule : {"pause-in", "pause-out"}) {
+        SCOPED_TRACE(rule);
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", rule);
+        list.AddPictures(0, 200);
+        ComPtr<IZItem> command;
+        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+        list.StartAt(command, "13:00:00");
+        list.AddPictures(220, 225);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(3);
+        ASSERT_EQ(list.playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+        list.WaitForPicture(220);
+        list.SetClock("13:00:00");
+        list.playlist->PlaylistCommandAdd(u"gain", u"0", nullptr, nullptr, nullptr);
+        list.record.WaitForEvent("gain -6");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.FramesFrom("playlist_remove [0..0]", "gain -6"),
+                    testing::Each(testing::Field(&Record::Entry::number, testing::Le(220))));
+        EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(1));
+    }
 }
 
 TEST_F(Schedule, AnAutomaticStartRestsWithoutASpecifiedOne) {
