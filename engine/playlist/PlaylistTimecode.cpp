@@ -20,7 +20,7 @@ constexpr Undeclared<int32_t> kActiveFrc{output_options::kActiveFrc.path, output
 
 constexpr uint32_t kListTime = DataTag("PLRT");
 
-constexpr double kUneven = 1.6;         // frames, by which the list's time may step where one item follows another
+constexpr double kUneven = 0.6;         // frames, by which the list's time may jump more than a whole picture
 constexpr double kSamePicture = 0.6;    // frames: its second field too
 
 void Move(Z_TIME* time, int64_t by) {
@@ -67,12 +67,12 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     const ItemList::Item playing = WithoutCommand(list_.items.Current());
     int64_t start = listTime_;
     if (source) {
-        const int64_t mediaTime = SourceTimeOf(frame).value_or(*time).rtStartTime;
+        const Z_TIME inMedia = SourceTimeOf(frame).value_or(*time);
+        const int64_t mediaTime = inMedia.rtStartTime;
         const bool isNews = HasMark(frame, kNewsTag), isOver = isNews && !ActiveForm(playing)->IsInterrupted();
         if (!isOver) start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag), isNews);
         listTime_ = std::max(start, playing->ListOffset());
-        if (overrides_.Get())
-            CountFrame(source, isNews, *time, time->rtStartTime - mediaTime, HasMark(frame, kAtSpeedTag));
+        if (overrides_.Get()) CountFrame(source, isNews, *time, inMedia, HasMark(frame, kAtSpeedTag));
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
@@ -88,9 +88,10 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 }
 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
-// jumps, and at another speed, the number is that of the time. A picture that a pause holds keeps its number, also when
-// it then goes on. late: the frame begins so much later than its picture.
-void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, int64_t late, bool isAtSpeed) {
+// jumps, and at another speed, the number is that of the time. A break in a picture comes behind that picture, so the
+// time steps by its length there. A picture that a pause holds keeps its number, also when it then goes on.
+void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, const Z_TIME& inMedia,
+                                  bool isAtSpeed) {
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
     const double rate = given > 0 ? given : 30 / 1.001;
     const bool sameRate = rate == rate_, sameSource = source == source_ && isNews == std::exchange(wasNews_, isNews);
@@ -100,11 +101,14 @@ void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& t
     const double picture = ToSeconds(listTime_) * rate_;
     if ((isRepeat || wasRepeat) && sameRate && std::abs(picture - picture_) < kSamePicture) return;
     picture_ = picture;
+    const int64_t late = time.rtStartTime - inMedia.rtStartTime;    // than its picture begins
+    const double length = std::max(1.0, ToSeconds(inMedia.rtEndTime - inMedia.rtStartTime) * rate_);
+    const double jump = std::max(length, std::exchange(length_, length)) + kUneven;
     const double seconds = ToSeconds(listTime_ + (isAtSpeed || std::abs(late) > kSecond ? 0 : late));
     const double place = seconds * rate_, step = place - std::exchange(place_, place);
     const bool isSteady = !std::exchange(wasAtSpeed_, isAtSpeed) && !isAtSpeed;
     const bool isNext =
-        sameRate && isSteady && std::abs(step - 1) < kUneven && !(sameSource && StartsStretch(time.eFFlags));
+        sameRate && isSteady && std::abs(step - 1) < jump && !(sameSource && StartsStretch(time.eFFlags));
     number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);
 }
 

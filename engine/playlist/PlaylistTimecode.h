@@ -24,7 +24,7 @@ public:
 private:
     HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
-    void CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, int64_t late, bool isAtSpeed);
+    void CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, const Z_TIME& inMedia, bool isAtSpeed);
     Z_TIMECODE OwnTimecode();
 
     PlaylistParts& list_;
@@ -39,6 +39,7 @@ private:
     int64_t number_ = 0;            // of the last frame
     double place_ = -1e9;           // and its list time, in frames
     double picture_ = -1e9;         // and that of its picture
+    double length_ = 1;             // of that picture, in frames
     bool wasRepeat_ = false;        // a pause held the last one
     bool wasAtSpeed_ = false;       // the last one that a pause didn't hold: see kAtSpeedTag
     IUnknown* source_ = nullptr;    // only to compare

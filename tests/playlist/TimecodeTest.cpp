@@ -110,6 +110,33 @@ TEST(Timecodes, AListCountsTheFramesThatGoOut) {
         }
 }
 
+// A picture that begins where a break lies comes before it, for as many frames as its film is slower.
+TEST(Timecodes, AListCountsOnAroundABreakInAFilmOfAnotherRate) {
+    constexpr std::pair<Rate, Rate> kRatesOfOutputAndFilm[] = {
+        {{50, 1}, {25, 1}}, {{60000, 1001}, {30000, 1001}}, {{60000, 1001}, {24000, 1001}}, {{25, 1}, {50, 1}},
+        {{50, 1}, {15, 1}},
+    };
+    for (const auto& [output, rate] : kRatesOfOutputAndFilm)
+        for (const char* mode : {"0", "1"})
+            for (const Rate& other : {output, rate}) {
+                SCOPED_TRACE(Film(rate) + " with " + Film(other) + ", active_frc " + mode);
+                OnePass list;
+                CountFrames(list, output, mode);
+                const ComPtr<IZBreaks> film = list.Add(Film(rate), "in=0 out=1").As<IZBreaks>();
+                for (int picture : {3, 9})
+                    ASSERT_EQ(
+                        film->BreaksAdd(picture / rate.PerSecond(), nullptr, BStr(Film(other)), u"out=0.4", nullptr),
+                        S_OK);
+                std::vector<int> numbers, wanted;
+                for (const Z_TIMECODE& code : TimecodesOf(list)) {
+                    wanted.push_back(int(numbers.size()));
+                    numbers.push_back(int(TimecodeToFrames(code, output.PerSecond())));
+                }
+                EXPECT_GT(numbers.size(), 1.7 * output.PerSecond());
+                EXPECT_EQ(numbers, wanted);
+            }
+}
+
 TEST(Timecodes, AListCountsOnInNews) {
     for (const char* mode : {"0", "1"}) {
         SCOPED_TRACE(mode);
