@@ -627,7 +627,10 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional
         position = Breaks().PlayingKey();
         stands = false;    // what interrupts the item waits too
     } else if (isNewsTime && !IsPlaylistItem()) {
-        return times_->offset + PlayPosition() + position;    // the list's time runs on, the film stands
+        double in = 0;
+        if (const ComPtr<IZFile> news = InnerFile()) news->FileInOutGet(&in, nullptr, nullptr);
+        const int64_t shown = std::max<int64_t>(position - ToRefTime(in), 0);    // below: the last of other news
+        return times_->offset + PlayPosition() + shown;    // the list's time runs on, the film stands
     } else {
         const int64_t inItem = position - range_.Get().in, inBreaks = Breaks().TimeBefore(position, true);
         played = inItem + inBreaks;

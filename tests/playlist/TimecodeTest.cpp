@@ -138,21 +138,24 @@ TEST(Timecodes, AListCountsOnAroundABreakInAFilmOfAnotherRate) {
 }
 
 TEST(Timecodes, AListCountsOnInNews) {
-    for (const char* mode : {"0", "1"}) {
-        SCOPED_TRACE(mode);
-        OnePass list;
-        CountFrames(list, {25, 1}, mode);
-        const ComPtr<IZItem> film = list.Add(Film({25, 1}), "in=0 out=1");
-        list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
-            if (++shown != 8) return;
-            std::async(std::launch::async, [&] {
-                EXPECT_EQ(film->FileNameSet(BStr(Film({25, 1})), u"change_type=break out=0.4"), S_OK);
-            }).get();
-        };
-        const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
-        ASSERT_EQ(codes.size(), 35u);
-        for (size_t i = 1; i < codes.size(); ++i) EXPECT_NE(FormatPoint(codes[i]), FormatPoint(codes[i - 1])) << i;
-    }
+    for (const char* part : {"out=0.4", "in=1 out=1.4"})
+        for (const char* mode : {"0", "1"}) {
+            SCOPED_TRACE(std::string(part) + ", active_frc " + mode);
+            OnePass list;
+            CountFrames(list, {25, 1}, mode);
+            const ComPtr<IZItem> film = list.Add(Film({25, 1}), "in=0 out=1");
+            list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+                if (++shown != 8) return;
+                std::async(std::launch::async, [&] {
+                    const std::string news = std::string("change_type=break ") + part;
+                    EXPECT_EQ(film->FileNameSet(BStr(Film({25, 1})), BStr(news)), S_OK);
+                }).get();
+            };
+            const std::vector<Z_TIMECODE> codes = TimecodesOf(list);
+            ASSERT_EQ(codes.size(), 35u);
+            for (size_t i = 1; i < codes.size(); ++i) EXPECT_NE(FormatPoint(codes[i]), FormatPoint(codes[i - 1])) << i;
+            for (int i = 0; i < 18; ++i) EXPECT_EQ(TimecodeToFrames(codes[i], 25), i);    // then the film goes on
+        }
 }
 
 // The converter sends each picture twice: once more after that, too.
