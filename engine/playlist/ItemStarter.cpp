@@ -934,7 +934,12 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
 
 void ItemStarter::KeepOpenAWhile(const Item& item) {
     ++item->Record()->delays;    // a close that was put off is that of an earlier opening
-    list_.Later(kStaysOpen, [this, item] { item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false); });
+    list_.Later(kStaysOpen, [this, item] {
+        if (item->IsBreak())
+            CloseUnneeded(item, false);
+        else if (item->Times().index >= 0)    // else the one who removes it closes it, and may be about to
+            Deactivate(item, false);
+    });
 }
 
 int32_t ItemStarter::CountItems() const {
