@@ -3,7 +3,6 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
-#include <ranges>
 #include <vector>
 
 #include "exchange/SenderEnd.h"
@@ -152,11 +151,12 @@ HRESULT ListEditor::ReplaceAll(const std::vector<Item>& items, int* taking) {
     *taking = ++takings_;
     const int32_t last = list_.items.Count() - 1;
     if (last >= 0) RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);
-    for (const Item& item : items | std::views::take(kMany)) {
+    const size_t count = std::min<size_t>(items.size(), kMany);
+    for (size_t i = 0; i < count; ++i) {
         Inserted inserted{-1};
         CallToTheEnd([&] {
             ListHold hold(list_.locks, LockMode::Write, "ReplaceAll");
-            InsertEntry(item, &inserted);
+            InsertEntry(items[i], &inserted);
             return S_OK;
         });
     }
