@@ -617,7 +617,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional
     if (IsCommand()) return times_->offset;
     int64_t played, place;
     const bool isNewsTime = isNews.value_or(IsInterrupted());
-    bool stands = isNewsTime;
+    bool stands = isNewsTime || (IsPlaylistItem() && IsInterrupted());    // inside by a break at its time of day, too
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
         const int64_t inBreak = playing->ItemTimeWithBreaks(position, store, isNews) - playing->ListOffset();
         return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
