@@ -174,8 +174,9 @@ void BreakList::FollowShift(int64_t shift) {
     Hold hold(lock_);
     const int64_t by = shift - std::exchange(shift_, shift);
     if (by == 0 || !window_) return;    // at its start it has no place yet
-    window_->cursor += by;
-    if (!isOver_) window_->reach += by;
+    const auto follow = [by](int64_t& time) { time += time == kFirst || time == kLast ? 0 : by; };
+    follow(window_->cursor);
+    if (!isOver_) follow(window_->reach);
     if (expected_) *expected_ += by;
     playingKey_ += by;
     unseen_ += by;
