@@ -18,4 +18,26 @@ struct LateFeed {
                                        }};
 };
 
+// A nested list, or one in it, that begins with a feed of one second whose sender says nothing.
+struct SilentBlock {
+    explicit SilentBlock(TestList& list, bool isDeep = true, const std::string& last = Pictures(130, 130))
+        : item(list.Add("", "playlist")) {
+        auto nested = item.As<IZPlaylist>();
+        if (isDeep) {
+            ComPtr<IZItem> inside;
+            nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            nested = inside.As<IZPlaylist>();
+        }
+        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
+                            u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 109)), nullptr, film.Put());
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(last));
+    }
+    ~SilentBlock() { feed.isWanted.count_down(); }
+
+    LateFeed feed;
+    ComPtr<IZItem> item, film;
+};
+
 }    // namespace nolvaret

@@ -767,27 +767,6 @@ TEST(RemoteItem, IsAwaitedByAPositionInItsNestedList) {
     EXPECT_EQ(seek.get(), S_OK);
 }
 
-// A nested list, or one in it, that begins with a feed of one second whose sender says nothing.
-struct SilentBlock {
-    explicit SilentBlock(OnePass& list, bool isDeep = true) : item(list.Add("", "playlist")) {
-        auto nested = item.As<IZPlaylist>();
-        if (isDeep) {
-            ComPtr<IZItem> inside;
-            nested->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
-            nested = inside.As<IZPlaylist>();
-        }
-        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
-        nested->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
-                            u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
-        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 109)), nullptr, film.Put());
-        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(130, 130)));
-    }
-    ~SilentBlock() { feed.isWanted.count_down(); }
-
-    LateFeed feed;
-    ComPtr<IZItem> item, film;
-};
-
 TEST(RemoteItem, HoldsUpNoPlaceBehindItInItsNestedList) {
     using Send = HRESULT (*)(TestList& list, IZFile& nested, IZFile& film);
     const std::vector<std::pair<std::string, Send>> ways{

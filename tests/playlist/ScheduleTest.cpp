@@ -997,9 +997,7 @@ TEST_F(Schedule, RunsACommandOnceAtItsTimeAndGoesOn) {
             list.Add("/nowhere.mp4");
         }
         if (c.isBehindCommand) list.playlist->PlaylistCommandAdd(u"nothing", nullptr);
-        ComPtr<IZItem> command;
-        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-        list.StartAt(command, "13:00:00");
+        list.AddGain("13:00:00");
         if (!c.isLast) list.AddPictures(10, 15);
         ASSERT_EQ(list.Start(), S_OK);
         if (c.isBehindStop && c.isBehindCommand) list.record.WaitForEvent("nothing");
@@ -1020,9 +1018,7 @@ TEST_F(Schedule, WaitsForAnItemBehindACommandThatHadItsOwnTime) {
         list.Set("object::schedule_waitstart", rule);
         const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
         list.AddPictures(0, 5);
-        ComPtr<IZItem> command;
-        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-        list.StartAt(command, "13:00:00");
+        list.AddGain("13:00:00");
         list.StartAt(list.AddPictures(10, 15), "14:00:00");
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(waits);
@@ -1206,9 +1202,7 @@ TEST_F(Schedule, WhatComesNextSinceAnEditInATimedStopWaitsForItsTime) {
 TEST_F(Schedule, PassesACommandThatHasRun) {
     Set("rate_control", "1");
     AddPictures(0, 10);
-    ComPtr<IZItem> command;
-    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-    StartAt(command, "13:00:00");
+    const ComPtr<IZItem> command = AddGain("13:00:00");
     AddPictures(20, 22);
     AtPicture(*this, 3, [&] {
         SetClock("13:00:00");
@@ -1229,9 +1223,7 @@ TEST_F(Schedule, ACommandRunsOnceAtItsTimeThoughTheItemBeforeItIsRemoved) {
             ScheduledPass list;
             list.Set("object::schedule_waitstart", rule);
             list.AddPictures(0, 200);
-            ComPtr<IZItem> command;
-            list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-            list.StartAt(command, "13:00:00");
+            list.AddGain("13:00:00");
             list.AddPictures(220, 225);
             ASSERT_EQ(list.Start(), S_OK);
             list.WaitForPicture(3);
@@ -1256,9 +1248,7 @@ TEST_F(Schedule, WaitsForTheCommandThoughItIsEditedAsThatIsDue) {
         ScheduledPass list;
         list.Set("object::schedule_waitstart", rule);
         list.AddPictures(0, 200);
-        ComPtr<IZItem> command;
-        list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-        list.StartAt(command, "13:00:00");
+        list.AddGain("13:00:00");
         list.AddPictures(220, 225);
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(3);
@@ -1827,9 +1817,7 @@ TEST_F(Schedule, AClockSetForwardsStartsTheLastItemAndTheCommandBehindIt) {
     Add("red");
     StartAt(AddPictures(0, 5), "12:40:00");
     StartAt(AddPictures(10, 15), "13:00:00");
-    ComPtr<IZItem> command;
-    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-    StartAt(command, "13:05:00");
+    AddGain("13:05:00");
     ASSERT_EQ(Start(), S_OK);
     SetClock("13:10:00");
     record.WaitForEvent("EOL");
@@ -2067,22 +2055,10 @@ TEST_F(Schedule, AFilmInANestedListStartsThoughAFeedBeforeItIsSilent) {
     const std::string clip = MakeClip({.frames = 250});
     for (const bool isDeep : {false, true}) {
         SCOPED_TRACE(isDeep);
-        LateFeed feed;
         ScheduledPass list;
         list.Add(clip);
-        auto films = list.Add("", "playlist").As<IZPlaylist>();
-        if (isDeep) {
-            ComPtr<IZItem> inside;
-            films->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
-            films = inside.As<IZPlaylist>();
-        }
-        films.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
-        films->PlaylistAdd(nullptr, BStr(feed.sender.Url("http")),
-                           u"duration=1 read_url.max_wait=3600000 open_url.max_wait=3600000");
-        ComPtr<IZItem> film;
-        films->PlaylistAdd(nullptr, BStr(clip), u"in=4 out=4.4", nullptr, film.Put());
-        films->PlaylistAdd(nullptr, BStr(clip), u"in=8 out=8.4");
-        list.StartAt(film, "13:00:00");
+        SilentBlock block(list, isDeep, nolvaret::Pictures(200, 209));
+        list.StartAt(block.film, "13:00:00");
         list.SetClock("12:59:58");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOL");
@@ -2090,7 +2066,6 @@ TEST_F(Schedule, AFilmInANestedListStartsThoughAFeedBeforeItIsSilent) {
         EXPECT_EQ(std::sscanf(list.Pictures().c_str(), "0-%d %d-109 200-209", &last, &first), 2) << list.Pictures();
         EXPECT_LT(last, 249);
         EXPECT_EQ(first, 100);
-        feed.isWanted.count_down();
     }
 }
 
@@ -2565,9 +2540,7 @@ TEST_F(Schedule, RunsACommandBeforeThatOneOnceThoughTheListIsStartedTooEarly) {
     Set("object::schedule_waitstart", "pause-out");
     AddPictures(0, 2);
     playlist->PlaylistCommandAdd(u"gain", u"-3");
-    ComPtr<IZItem> command;
-    playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
-    StartAt(command, "13:00:00");
+    AddGain("13:00:00");
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(Start(), S_OK);
         WaitForState(eZS_Paused);

@@ -75,6 +75,13 @@ struct ScheduledList : TestList {
         return item->ItemStartTimeSet(&time, eZST_Specified);
     }
 
+    // A command that tells "gain -6" at its time.
+    ComPtr<IZItem> AddGain(const std::string& when) {
+        ComPtr<IZItem> command;
+        playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, command.Put());
+        StartAt(command, when);
+        return command;
+    }
     // The pictures with these numbers.
     ComPtr<IZItem> AddPictures(int from, int to) {
         return Add(MakeClip({.frames = to > 50 ? 250 : 50}),
