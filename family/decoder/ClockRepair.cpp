@@ -70,6 +70,11 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     line.last = time + line.offset;
     if (!source_.onlyMainJumps || stream == mainStream) latest_ = std::max(latest_, line.last);
     line.behind = std::min(latest_ - line.last, mostBehind);
+    if (line.behind > arrival.longestLag && !source_.onlyMainJumps) {
+        line.offset += latest_ - line.last;
+        line.last = latest_;
+        line.behind = 0;
+    }
     line.duration = FromStreamTime(packet.duration, base);
     // A sender whose clock runs slow falls behind what it once was.
     if (line.ahead != kNoTime) line.ahead -= std::max<int64_t>(0, line.last - before.last) / 50;

@@ -560,7 +560,7 @@ Arrival Demuxer::ArrivalOf(const AVStream& stream) {
     if (!isNetwork_ || (type != AVMEDIA_TYPE_VIDEO && type != AVMEDIA_TYPE_AUDIO)) return {};
     Hold hold(lock_);
     return {type == AVMEDIA_TYPE_VIDEO, main_ >= 0 && IsLive() ? NowMs() * kMillisecond : kNoTime,
-            segments_->Times().BeginAnew()};
+            segments_->Times().BeginAnew(), type == AVMEDIA_TYPE_AUDIO && !isLiveSegments_ ? kLongestLag : kEndOfTime};
 }
 
 // Where a web server has told no length, FFmpeg expects 2^64 bytes, and calls the end an error.

@@ -537,6 +537,25 @@ TEST(Stream, SoundThatComesLaterThanItsPicturesIsInSync) {
     }
 }
 
+// So late that its pictures can't wait for it: it is played as it comes.
+TEST(Stream, SoundThatComesMuchLaterIsHeard) {
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "far.ts", .frames = 1000, .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
+    for (const double seconds : {6.0, 8.3, 12.3}) {
+        SCOPED_TRACE(seconds);
+        Server server(Later(kSound, film, seconds / 40).substr(film.size() / 188 / 2 * 188));
+        server.seconds = 2;
+        Player player(server.Url(), "network.buffer_min=0.1");
+        player.receiver->keepsSound = true;
+        player.PlayToEnd();
+        const std::vector<int16_t>& sound = player.receiver->sound;
+        for (int second = 8; second < 18; ++second) {
+            const auto begin = sound.begin() + second * 2 * 48000;
+            EXPECT_TRUE(std::any_of(begin, begin + 2 * 48000, IsLoud)) << second;
+        }
+    }
+}
+
 // What a decoder makes of the pictures up to the next key frame is better not seen. The last one before it is repeated:
 // it mustn't go out as a single long frame.
 TEST(Stream, ShowsOnlyWholePicturesBehindALoss) {
