@@ -23,6 +23,9 @@ struct FreeWith {
         Free(&object);
     }
 };
+struct CloseParser {
+    void operator()(AVCodecParserContext* parser) const { av_parser_close(parser); }
+};
 struct FreeScaler {
     void operator()(SwsContext* scaler) const { sws_freeContext(scaler); }
 };
@@ -31,6 +34,7 @@ using PacketPtr = std::unique_ptr<AVPacket, FreeWith<av_packet_free>>;
 using PicturePtr = std::shared_ptr<AVFrame>;    // a decoded picture, which may be shown again
 using SoundPtr = std::unique_ptr<AVFrame, FreeWith<av_frame_free>>;
 using CodecPtr = std::unique_ptr<AVCodecContext, FreeWith<avcodec_free_context>>;
+using ParserPtr = std::unique_ptr<AVCodecParserContext, CloseParser>;
 using ParametersPtr = std::unique_ptr<AVCodecParameters, FreeWith<avcodec_parameters_free>>;
 using MediaFilePtr = std::unique_ptr<AVFormatContext, FreeWith<avformat_close_input>>;
 using ResamplerPtr = std::unique_ptr<SwrContext, FreeWith<swr_free>>;

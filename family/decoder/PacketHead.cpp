@@ -187,6 +187,32 @@ bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec) {
     return false;
 }
 
+bool BeginsSequence(const AVPacket& packet, const AVCodecParameters& codec) {
+    if (codec.codec_id != AV_CODEC_ID_HEVC) return ReadHead(packet, codec).isIdr;
+    constexpr int kFirstKey = 16, kOpenKey = 21, kFirstSet = 32;
+    Units units(packet, codec);
+    for (size_t at; units.Next(&at);)
+        if (const int type = packet.data[at] >> 1 & 63; type < kFirstSet) return type >= kFirstKey && type < kOpenKey;
+    return false;
+}
+
+int64_t GroupCount::Read(const AVPacket& packet, AVRational rate) {
+    constexpr std::string_view kGroup("\0\0\1\xB8", 4), kPicture("\0\0\1\0", 4);
+    const std::string_view bytes = BytesOf(packet);
+    const auto bitsBehind = [&](size_t at) { return Bits(std::string(bytes.substr(at + 4, 4))); };
+    const size_t picture = bytes.find(kPicture), group = bytes.substr(0, picture).find(kGroup);
+    if (group != bytes.npos) {
+        Bits bits = bitsBehind(group);
+        const int perSecond = (rate.num + rate.den - 1) / std::max(1, rate.den);
+        const bool leavesOut = bits.Take(1);    // two numbers a minute, but not in each tenth one
+        const int hours = bits.Take(5), minutes = 60 * hours + bits.Take(6);
+        bits.Take(1);
+        const int seconds = 60 * minutes + bits.Take(6);
+        group_ = int64_t{perSecond} * seconds + bits.Take(6) - (leavesOut ? 2 * (minutes - minutes / 10) : 0);
+    }
+    return picture == bytes.npos ? group_ : group_ + bitsBehind(picture).Take(10);
+}
+
 bool Renewal::IsWholeAt(const AVPacket& packet, const AVCodecParameters& codec) {
     const bool isKey = packet.flags & AV_PKT_FLAG_KEY;
     if (!isKey && toCome_ == 0) return false;

@@ -24,6 +24,21 @@ PacketPtr MakeEmptyPacket(const AVCodecParameters& codec);
 // No other picture of an MPEG-2 or HEVC stream needs this packet. Of other codecs that isn't told.
 bool IsDisposable(const AVPacket& packet, const AVCodecParameters& codec);
 
+// A key frame of H.264 or HEVC behind which nothing refers to a picture before it, and the count of pictures begins
+// anew.
+bool BeginsSequence(const AVPacket& packet, const AVCodecParameters& codec);
+
+// MPEG-2 numbers its pictures from the start of their group, in the order in which they are shown; a group tells by a
+// timecode where it begins.
+class GroupCount {
+public:
+    // For each packet. `rate`: pictures in a second.
+    int64_t Read(const AVPacket& packet, AVRational rate);
+
+private:
+    int64_t group_ = 0;
+};
+
 // Finds where an image is whole again, also one that is renewed part by part.
 class Renewal {
 public:

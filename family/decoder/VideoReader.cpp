@@ -45,6 +45,7 @@ HRESULT VideoReader::Open(const ReaderOptions& options) {
     codec_ = OpenDecoder(stream, options, threads_.emplace(stream).Chosen());
     frameDuration_ = stream.FrameDuration();
     empty_ = MakeEmptyPacket(*stream.codec);
+    if (!info_->canSeek) joints_.emplace(*stream.codec);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
 
@@ -77,7 +78,10 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
             continue;
         }
         if (error == AVERROR_EOF && !forNextDecoder_.empty()) {
-            ExchangeDecoder();
+            if (std::exchange(isAtJoint_, false))
+                avcodec_flush_buffers(codec_.get());
+            else
+                ExchangeDecoder();
             continue;
         }
         if (error == AVERROR_EOF && key_ == Key::GivenOut) {
@@ -119,7 +123,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
 ReadStatus VideoReader::Feed(int64_t until, bool waits) {
     if (isDrained_) return ReadStatus::End;
     if (!forNextDecoder_.empty()) {
-        Send(forNextDecoder_.front());
+        SendAndKeep(std::move(forNextDecoder_.front()));
         forNextDecoder_.pop_front();
         return ReadStatus::Ok;
     }
@@ -152,6 +156,8 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
     if (packet.gap > 0 && ReadHead(*packet.packet, *info_->streams[streamIndex_].codec).refresh == 0) ForgetPictures();
     if (keysOnly_)
         Send(packet);
+    else if (joints_ && joints_->IsJointAt(*packet.packet))
+        BeginAnewAt(std::move(packet));
     else
         SendOrGrow(std::move(packet));
     return ReadStatus::Ok;
@@ -164,11 +170,27 @@ void VideoReader::ForgetPictures() {
     firstKey_ = kNoTime;
 }
 
+// The same, but the old film's last pictures are shown.
+void VideoReader::BeginAnewAt(MediaPacket packet) {
+    sent_.clear();
+    firstKey_ = kNoTime;
+    isAtJoint_ = true;
+    forNextDecoder_.push_back(std::move(packet));
+    avcodec_send_packet(codec_.get(), nullptr);
+}
+
+void VideoReader::SendAndKeep(MediaPacket packet) {
+    Send(packet);
+    if (threads_->MayGoBack())
+        sent_.push_back(std::move(packet));
+    else
+        sent_.clear();
+}
+
 void VideoReader::SendOrGrow(MediaPacket packet) {
     switch (threads_->GrowsAt(*packet.packet)) {
         case DecoderThreads::Growth::None:
-            Send(packet);
-            sent_.push_back(std::move(packet));
+            SendAndKeep(std::move(packet));
             break;
         case DecoderThreads::Growth::AtThisPacket:
             forNextDecoder_.push_back(std::move(packet));
@@ -181,7 +203,6 @@ void VideoReader::SendOrGrow(MediaPacket packet) {
             ExchangeDecoder();
             break;
     }
-    if (!threads_->MayGoBack()) sent_.clear();
 }
 
 void VideoReader::ExchangeDecoder() {

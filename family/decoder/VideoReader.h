@@ -5,6 +5,7 @@
 #include <set>
 
 #include "family/decoder/DecoderThreads.h"
+#include "family/decoder/JointFinder.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
@@ -34,7 +35,9 @@ public:
 private:
     ReadStatus Feed(int64_t until, bool waits);
     void ForgetPictures();
+    void BeginAnewAt(MediaPacket packet);
     void Send(const MediaPacket& packet);
+    void SendAndKeep(MediaPacket packet);
     void SendOrGrow(MediaPacket packet);
     void ExchangeDecoder();
     bool IsPassedOver(const MediaPacket& packet);
@@ -48,6 +51,8 @@ private:
     CodecPtr codec_;
     std::deque<MediaPacket> sent_;              // since the seek or gap, while the decoder may be exchanged back there
     std::deque<MediaPacket> forNextDecoder_;    // they wait while the old one gives out its last pictures
+    std::optional<JointFinder> joints_;         // of a feed
+    bool isAtJoint_ = false;                    // the old one is the next one too
     int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
     int64_t frameDuration_ = 0;                           // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;

@@ -641,6 +641,44 @@ TEST(Stream, AnotherFilmIsWholeFromItsStart) {
     EXPECT_GE(shown, 197);    // at the joint a few may be missing
 }
 
+// Its sender repeats a film that was cut from a longer one: the pictures behind its first key frame refer to others
+// that are missing, and the numbers of its pictures don't go on from its end.
+TEST(Stream, ARepeatedFilmIsWholeFromItsStart) {
+    const std::string hevc = "-c:v libx265 -preset veryfast -x265-params log-level=error:keyint=50:open-gop=1:bframes=";
+    const std::pair<std::string, std::string> films[] = {
+        {"hevc", hevc + "4"},
+        {"deep", hevc + "8:b-adapt=0"},
+        {"avc", "-c:v libx264 -preset veryfast -g 50 -x264-params open-gop=1:bframes=3"},
+        {"mpeg2", "-c:v mpeg2video -g 25 -bf 2 -b:v 2M"}};
+    const auto play = [](const std::string& film) {
+        Server server(ReadWholeFile(film));
+        Player player(server.Url());
+        player.receiver->keepsFrames = true;
+        std::vector<Taken> shown = player.PlayToEnd();
+        const auto again = std::ranges::unique(shown, {}, &Taken::number);
+        shown.erase(again.begin(), again.end());
+        return shown;
+    };
+    for (const auto& [name, video] : films) {
+        for (const char* ending : {".ts", ".mkv"}) {
+            SCOPED_TRACE(name + ending);
+            const std::string film = MakeClip({.name = name + ".ts", .frames = 230, .video = video});
+            const std::string cut = MakeFile("cut.ts", ""), repeated = MakeFile("repeated" + std::string(ending), "");
+            const std::string tool = "ffmpeg -y -v error -nostdin ";
+            ASSERT_EQ(std::system((tool + "-ss 2.1 -i " + film + " -t 5 -c copy " + cut).c_str()), 0);
+            ASSERT_EQ(std::system((tool + "-stream_loop 2 -i " + cut + " -c copy " + repeated).c_str()), 0);
+            const std::vector<Taken> once = play(cut), frames = play(repeated);
+            ASSERT_GT(once.size(), 70u);
+            ASSERT_EQ(frames.size(), 3 * once.size());
+            for (size_t i = 0; i < frames.size(); ++i) {
+                const Taken& same = once[i % once.size()];
+                ASSERT_EQ(frames[i].number, same.number) << i;
+                EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(same)) << same.number;
+            }
+        }
+    }
+}
+
 // Such a film has no key frames: who joins in the middle has an image that is renewed part by part.
 TEST(Stream, BeginsWithAWholePicture) {
     const std::string video = "-c:v libx264 -preset veryfast -g 50 -x264-params intra-refresh=1 -b:v 2M -bf ";
