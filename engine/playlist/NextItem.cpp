@@ -55,6 +55,17 @@ Item FindPutInFront(PlaylistParts& list, const Item& from, const std::vector<Ite
     return nullptr;
 }
 
+// What has come between the film that has ended and this entry since those lay `before` it: the first one of several.
+Item FindNewBefore(PlaylistParts& list, const Item& entry, const std::vector<Item>& before, const Item& ended) {
+    Item first;
+    for (const Item& other : list.items.EntriesUpTo(list.items.IndexOf(entry))) {
+        const bool isNew = std::ranges::find(before, other) == before.end();
+        if (other == ended || !(isNew || other == entry || other->IsCommand())) break;
+        if (isNew && list.items.IsToPlay(other)) first = other;
+    }
+    return first;
+}
+
 }    // namespace
 
 // Where an item begins, and the break that plays first there.
@@ -492,6 +503,13 @@ void NextItem::ReviewNext() {
 // ---- To another item ----
 
 HRESULT NextItem::NextItemCore(Item target, Where where) {
+    const HRESULT hr = GoTo(std::move(target), where);
+    const Item first = std::exchange(putInFront_, nullptr);
+    if (!first) return hr;
+    return NextItemCore(first, {.inTurn = true, .starts = where.starts});
+}
+
+HRESULT NextItem::GoTo(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
     const uint64_t orders = list_.play.Orders();
@@ -514,10 +532,12 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
         return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
+    const std::vector<int32_t> taken = keepsTurns ? taken_ : std::vector<int32_t>();
     if (keepsTurns) KeepTurns(previous, started.Get());
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
-    if (FAILED(hr)) return hr;
+    if (putInFront_) taken_ = taken;    // the list comes to them once more
+    if (FAILED(hr) || putInFront_) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
         SettleNext(previous, prepared);
@@ -576,7 +596,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
 }
 
 // Sets the current item and what follows it first: a "switch" handler may ask for them, or call back into the list.
-// S_FALSE: it switched again.
+// S_FALSE: it switched again, or has put another item in front of this one, which NextItemCore goes to.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous), prepared = list_.items.Next();
     Item leaving = ActiveForm(previous);
@@ -606,8 +626,15 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;
     const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
-    const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position));
-    if (FAILED(hr)) {
+    std::function<bool()> leadsElsewhere;
+    if (where.inTurn && where.Start() < 0)
+        leadsElsewhere = [&, before = list_.items.EntriesUpTo(list_.items.IndexOf(item))] {
+            const Item put = FindNewBefore(list_, item, before, left);
+            if (put && !IsEarly(put)) putInFront_ = put;
+            return static_cast<bool>(putInFront_);
+        };
+    const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position), leadsElsewhere);
+    if (FAILED(hr) || putInFront_) {
         item->SetActive(nullptr);
         list_.items.SetCurrent(previous);
         list_.items.SetNext(prepared);
@@ -867,6 +894,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
+    if (putInFront_) return hr;
     // Else a client has only chosen where the stopped list begins.
     const bool hasPlayed = previous && (list_.IsPlaying() || where.inTurn || list_.play.StandsBehind(previous));
     if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic))

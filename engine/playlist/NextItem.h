@@ -131,6 +131,7 @@ private:
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
 
+    HRESULT GoTo(ItemList::Item target, Where where);
     bool IsCurrentAlready(const ItemList::Item& target) const;
     HRESULT GoOnWithCurrent(const ItemList::Item& target, Where where);
     HRESULT GoBehindRemoved(const std::vector<ItemList::Item>& entries, Where where);
@@ -153,6 +154,7 @@ private:
         uint64_t moves = 0;    // BreakPlayer::Moves
     } leaving_;
     CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
+    ItemList::Item putInFront_;                    // by a handler, of what the list was about to play
     bool executing_ = false;                       // a command that is reached meanwhile is passed over
     int running_ = 0;                              // commands
     bool goesBehindLast_ = false;

@@ -63,7 +63,8 @@ std::optional<double> Switcher::BehindLastPicture(const Item& item, double playb
     return ToSeconds(item->Position()) + std::copysign(1 / rate, playbackRate) + kMargin;
 }
 
-HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position) {
+HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position,
+                                       const std::function<bool()>& leadsElsewhere) {
     const uint64_t number = ++count_;
     list_.locks.HoldFrames();
     list_.titles.Leave();
@@ -74,16 +75,22 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
     if (leaving) from->SetActive(nullptr);
     const std::string leavingPath = leaving ? ToUtf8(leaving->Path()) : "";    // a transition takes its news along
     TransitionSlot& slot = list_.owner.Output().Transition();
-    const bool mixes = BeginTransition(leaving, to, mode);
+    const Item passedOver = std::exchange(passedOver_, nullptr);
+    if (passedOver) list_.locks.ReleaseLater(passedOver->Identity());
+    const bool mixes = BeginTransition(passedOver ? passedOver : leaving, to, mode);
     // A nested list has ended, and the one around it may fade out with this mix.
     const bool keepsMix = !to && slot.IsRunning() && list_.owner.ListState() == eZS_Stopped && list_.play.HasEnded() &&
                           list_.owner.Output().GetInternalReceiver() > 0;
     if (!mixes && !keepsMix) slot.TransitionRelease();
-    if (leaving) {
+    if (leaving && !passedOver) {
         if (!mixes) Disconnect(leaving, keepsMix);
         RepeatShared(leaving, false);
         FireSwitch(leaving, leavingPath, "from");
         if (count_ != number) return S_FALSE;
+        if (leadsElsewhere && leadsElsewhere()) {
+            passedOver_ = to;
+            return S_FALSE;
+        }
     }
     if (!to) {
         if (leaving) list_.owner.Output().PackerSourceAbort_I(leaving->InnerObject().Get());

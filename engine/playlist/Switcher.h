@@ -1,5 +1,6 @@
 // Moves the playlist's output from one item to another.
 #pragma once
+#include <functional>
 #include <optional>
 
 #include "playlist/ItemList.h"
@@ -31,9 +32,11 @@ public:
     // A transition that runs ends here, and the next one begins if one of the two items describes it. What leaves then
     // stays connected until that is over.
     //
-    // S_FALSE: a handler of "switch" has switched to something else, which stays on air.
+    // S_FALSE: a handler of "switch" has switched to something else, which stays on air. Or `leadsElsewhere`, which is
+    // asked once `from` has left, has said that another item comes first: the next switch, from the same one, is to
+    // that.
     HRESULT SwitchWithTransition(const ItemList::Item& from, const ItemList::Item& to, SwitchMode mode,
-                                 double position = 0);
+                                 double position = 0, const std::function<bool()>& leadsElsewhere = {});
     // The playing item again, as it is, after somebody else has taken it off air.
     HRESULT Reconnect(const ItemList::Item& playing);
     bool IsOnAir(const ItemList::Item& item) const;     // its frames come to us, if there are any
@@ -54,7 +57,8 @@ private:
     void FireSwitch(const ItemList::Item& item, std::string_view path, std::string_view param);
 
     PlaylistParts& list_;
-    uint64_t count_ = 0;    // of the switches begun
+    uint64_t count_ = 0;             // of the switches begun
+    ItemList::Item passedOver_{};    // what had left the air for this makes room for another item
 };
 
 }    // namespace nolvaret

@@ -88,3 +88,44 @@ TEST(Handlers, MoveTheInPointOfWhatComes) {
             EXPECT_EQ(list.Play(), "30-49 " + std::to_string(first) + "-24") << when;
         }
 }
+
+// It comes first, and a command that has had its turn doesn't come again.
+TEST(Handlers, PutAFilmInFrontOfWhatComes) {
+    const auto add = [](TestList& list, int index) {
+        for (int first : {100, 80}) list.Add(LongFilm(), Pictures(first, first + 4), index);
+    };
+    const struct {
+        const char* name;
+        std::function<void(TestList&)> act;
+        const char* runs;
+    } cases[] = {{"behind the command", [&](TestList& list) { add(list, 2); }, "0-4 80-84 100-104 20-24 40-44"},
+                 {"before it", [&](TestList& list) { add(list, 1); }, "0-4 80-84 100-104 20-24 40-44"},
+                 {"moved", [](TestList& list) { list.playlist->PlaylistReorder(-1, -1); }, "0-4 40-44 20-24"},
+                 {"another place", [&](TestList& list) { add(list, 0); }, "0-4 20-24 40-44"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        list.playlist->PlaylistCommandAdd(u"mark", u"0", nullptr, nullptr, nullptr);
+        for (int first : {20, 40}) list.Add(LongFilm(), Pictures(first, first + 4));
+        list.listener->onEvent = [&, hasEnded = false, isDone = false](const std::string& event) mutable {
+            hasEnded |= event == "EOF";
+            if (hasEnded && event == "switch from" && !std::exchange(isDone, true)) c.act(list);
+        };
+        EXPECT_EQ(list.Play(), c.runs);
+        EXPECT_EQ(list.Count("playlist-command"), 1);
+        EXPECT_EQ(list.Count("switch from"), list.Count("switch to") + 1);    // away from the last one
+    }
+}
+
+TEST(Handlers, PutAFilmInFrontOfWhatComesInADynamicList) {
+    OnePass list;
+    list.Set("dynamic", "true");
+    for (int first : {0, 20, 40}) list.Add(LongFilm(), Pictures(first, first + 4));
+    list.listener->onEvent = [&, hasEnded = false, isDone = false](const std::string& event) mutable {
+        hasEnded |= event == "EOF";
+        if (hasEnded && event == "switch from" && !std::exchange(isDone, true))
+            list.Add(LongFilm(), Pictures(80, 84), 1);
+    };
+    EXPECT_EQ(list.Play(), "0-4 80-84 20-24 40-44");
+}
