@@ -404,10 +404,7 @@ void CCoZFile::ObjectCloseBody(bool pluginsLeave) {
     ResetAudioState();
     ShowStub(ReadStub({}));
     EndInterruption();
-    {
-        Hold hold(pathLock_);
-        lostNews_.clear();
-    }
+    TakeLostNewsBack();
     hasSuccessor_ = false;    // the client may start it again
 }
 
@@ -635,7 +632,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     {
         Hold hold(pathLock_);
-        lacking = lostNews_;
+        for (const LostNews& news : lostNews_) lacking[news.target.path] = news.why;
         if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();

@@ -200,6 +200,16 @@ private:
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
     bool LeaveOutNews(HRESULT why);
+    struct LostNews {
+        WaitingTarget target;
+        HRESULT why;
+        std::optional<FileStamp> tried{};    // this file couldn't be played
+        bool isBeingTried = false;
+    };
+    void TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file);
+    void TakeLostNewsBack();
+    void ForgetLostNews();
+    void ForgetWaiting();
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
@@ -215,7 +225,9 @@ private:
     static void LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& before);
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     std::vector<FileReaders::PlayedFile> WaitingFiles();
-    void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& before, const FilesOnDisk& now);
+    std::vector<std::string> WaitingPaths();
+    void CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now);
+    void CompareFile(FileReaders::PlayedFile& waiting, const FileStamp& found);
     bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
     HRESULT OpenPresentAnew(const FileStamp& file);
     HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
@@ -339,8 +351,8 @@ private:
 
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);          // null: none yet
-    std::map<std::string, HRESULT> lostNews_ GUARDED_BY(pathLock_);    // that this start couldn't open, and why
+    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
+    std::vector<LostNews> lostNews_ GUARDED_BY(pathLock_);       // that couldn't be opened, until the film is on air
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {

@@ -463,7 +463,10 @@ HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
         ProgrammeSetOver_I(false);
     }
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
-    if (receiver) ProgrammeSetOver_I(false);    // again: an opening may have just ended
+    if (receiver) {
+        ProgrammeSetOver_I(false);    // again: an opening may have just ended
+        ForgetLostNews();
+    }
     feedsFade_ = fadesOut_ = false;
     return hr;
 }

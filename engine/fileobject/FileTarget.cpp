@@ -5,6 +5,8 @@
 #include <array>
 #include <chrono>
 #include <cmath>
+#include <iterator>
+#include <ranges>
 
 #include "exchange/SenderEnd.h"
 #include "fileobject/ChangeType.h"
@@ -110,9 +112,10 @@ struct CCoZFile::Change {
     XMLNodePtr params;
     bool forceClose = false;
     bool reopens = false;               // the present target, whichever that is by then
-    std::optional<FileStamp> file{};    // as it lies there now, for a target that waits off air
+    bool isOnlyOffAir = false;          // no client's: it gives way to the turn of this object
+    std::optional<FileStamp> file{};    // as it lies there now, if that is known
 
-    WaitingTarget target{};
+    WaitingTarget target{};               // empty: to be made of the above
     bool isOtherFilm = false;             // beside the present one, and not in its place
     bool plays = false, opens = false;    // as it began
     bool isBeside = false;                // the present one stays until this one is open
@@ -125,8 +128,8 @@ struct CCoZFile::Change {
     XMLNodePtr before{};                  // and that one's options
     std::optional<Replacing> replacing{};
 
-    bool ComesAtOnce() const { return !IsQueued(type) && !reopens; }
-    bool IsOnlyOffAir() const { return file.has_value(); }
+    bool IsClients() const { return !reopens && !isOnlyOffAir; }
+    bool ComesAtOnce() const { return !IsQueued(type) && IsClients(); }
 };
 
 std::string CCoZFile::TargetPath() {
@@ -171,7 +174,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // In three steps. What plays goes on during the second one, which may take long.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    const int targets = change.reopens ? 0 : 1;
+    const int targets = change.IsClients() ? 1 : 0;
     if (targets > 0) comesLate_ = false;
     comingTargets_ += targets;
     change.departures = departures_;    // another one may follow before the change before this is done
@@ -213,7 +216,7 @@ void CCoZFile::FilmLeft_I(int32_t isOver) {
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
-    if (change.IsOnlyOffAir() && !IsOffAir()) return E_ABORT;
+    if (change.isOnlyOffAir && !IsOffAir()) return E_ABORT;
     ChangeType& type = change.type;
     const uint64_t before = std::exchange(change.departures, departures_);
     if (type == ChangeType::Break && before != change.departures)
@@ -230,7 +233,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
     if (change.reopens) change.path = TargetPath();
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
-    change.target = again ? PresentTarget(change.params) : MakeTarget(change);
+    if (!change.target.file) change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     change.target.opensLate = type == ChangeType::NextNoCache;
     change.target.takesOver = type == ChangeType::Replace;
     if (type == ChangeType::Replace) change.position = position_;
@@ -258,7 +261,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
 void CCoZFile::SetTarget(Change& change) {
     const ChangeType type = change.type;
     if (IsQueued(type)) return programme_.Queue(change.target);
-    if (type == ChangeType::Normal) programme_.Clear();
+    if (type == ChangeType::Normal) ForgetWaiting();
     if (type == ChangeType::Break) Interrupt(PresentTarget(change.params));
     if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
     if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
@@ -272,7 +275,7 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
     opensNews_ = change.type == ChangeType::Break;
-    opensSince_ = change.reopens && !change.IsOnlyOffAir() ? kNever : Clock::now();
+    opensSince_ = change.reopens && !change.isOnlyOffAir ? kNever : Clock::now();
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
@@ -294,8 +297,8 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) {
-        if (change.IsOnlyOffAir() && SUCCEEDED(opened) && !IsOffAir()) opened = E_ABORT;
-        const bool isGivenUp = change.IsOnlyOffAir() && FAILED(opened);    // also where a start or a close is under way
+        if (change.isOnlyOffAir && SUCCEEDED(opened) && !IsOffAir()) opened = E_ABORT;
+        const bool isGivenUp = change.isOnlyOffAir && FAILED(opened);    // also where a start or a close is under way
         hr = isGivenUp ? opened : TakeOver(change, opened, &left);
     }
     handOver_.End();
@@ -376,7 +379,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
                           &change.target);    // the one that plays stays as it is
         if (present.interruptedAt->position < 0) CueWaiting(readers_.Other(), present);
     } else {
-        if (type == ChangeType::Normal) programme_.Clear();
+        if (type == ChangeType::Normal) ForgetWaiting();
         if (!programme_.HasNext()) emptyOther();
         left->push_back(readers_.Current());
         const double place = AlignIncoming(change);
@@ -436,7 +439,7 @@ void CCoZFile::KeepChanges(const Change& change) {
 // the present one ends before that. False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
+    if (change.isOnlyOffAir) return AwaitPictureOffAir([this] { return IsOffAir(); });
     if (!reader || IsInside() || !IsOnAir()) return true;
     auto wait = [&](double longest, auto isOver) {
         const auto begin = Clock::now();
@@ -555,10 +558,9 @@ void CCoZFile::LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& bef
         FilesOnDisk now;
         ComCall([&] {
             if (const ComPtr<CCoZFile> file = self.Lock())
-                for (const FileReaders::PlayedFile& waiting : file->WaitingFiles()) now[waiting.path];
+                for (const std::string& path : file->WaitingPaths()) now[path];
             for (auto& [path, stamp] : now) stamp = StampFile(path);    // its disk may not answer: we own nothing here
-            if (const ComPtr<CCoZFile> file = self.Lock())
-                for (FileReaders::PlayedFile& waiting : file->WaitingFiles()) file->CompareFile(waiting, before, now);
+            if (const ComPtr<CCoZFile> file = self.Lock()) file->CompareFiles(before, now);
             return S_OK;
         });
         const ComPtr<CCoZFile> file = self.Lock();
@@ -580,22 +582,78 @@ std::vector<FileReaders::PlayedFile> CCoZFile::WaitingFiles() {
     return waiting;
 }
 
-void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& before, const FilesOnDisk& now) {
-    const auto last = before.find(waiting.path), found = now.find(waiting.path);
-    const bool isWhole = last != before.end() && found != now.end() && found->second && found->second == last->second;
-    if (!isWhole || found->second == waiting.stamp) return;
+std::vector<std::string> CCoZFile::WaitingPaths() {
+    std::vector<std::string> paths;
+    for (const FileReaders::PlayedFile& waiting : WaitingFiles()) paths.push_back(waiting.path);
+    Hold hold(pathLock_);
+    for (const LostNews& news : lostNews_)
+        if (!IsRemoteTarget(news.target.path)) paths.push_back(news.target.path);
+    return paths;
+}
+
+void CCoZFile::CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now) {
+    auto findWhole = [&](const std::string& path) {
+        const auto last = before.find(path), found = now.find(path);
+        const bool isWhole = last != before.end() && found != now.end() && found->second == last->second;
+        return isWhole ? found->second : std::nullopt;
+    };
+    for (FileReaders::PlayedFile& waiting : WaitingFiles())
+        if (const std::optional<FileStamp> file = findWhole(waiting.path)) CompareFile(waiting, *file);
+    std::vector<LostNews> lost;
+    if (IsOffAir()) {
+        Hold hold(pathLock_);
+        lost = lostNews_;
+    }
+    for (const LostNews& news : lost | std::views::reverse) {    // the last ones interrupt the others
+        const std::optional<FileStamp> file = findWhole(news.target.path);
+        if (IsRemoteTarget(news.target.path) || (file && file != news.tried)) TryNewsAgain(news, file);
+    }
+}
+
+void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FileStamp& found) {
+    if (found == waiting.stamp) return;
     const bool isPresent = waiting.reader == readers_.Current();
-    const bool hasGrown = isPresent && options_->stillRecorded.Get() && found->second->file == waiting.stamp->file;
+    const bool hasGrown = isPresent && options_->stillRecorded.Get() && found.file == waiting.stamp->file;
     if (hasGrown) return;    // its reader follows that
-    waiting.stamp = found->second;
+    waiting.stamp = found;
     const HRESULT hr = isPresent ? OpenPresentAnew(*waiting.stamp) : OpenOtherAnew(waiting);
     // The old one plays if the new one can't.
     if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) readers_.SetPlayedFile(waiting);
 }
 
 HRESULT CCoZFile::OpenPresentAnew(const FileStamp& file) {
-    Change change{.type = ChangeType::Replace, .params = XMLParse::CreateNode("file"), .reopens = true, .file = file};
+    Change change{.type = ChangeType::Replace,
+                  .params = XMLParse::CreateNode("file"),
+                  .reopens = true,
+                  .isOnlyOffAir = true,
+                  .file = file};
     return ChangeTarget(change);
+}
+
+// `file`: as it lies there now; none: they come from a network.
+void CCoZFile::TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file) {
+    auto withEntry = [&](auto act) {    // unless the film has gone on air without them
+        Hold hold(pathLock_);
+        const auto entry = std::ranges::find(lostNews_, news.target.file, [](auto& each) { return each.target.file; });
+        if (entry != lostNews_.end()) act(entry);
+        return entry != lostNews_.end();
+    };
+    if (!withEntry([](auto entry) { entry->isBeingTried = true; })) return;
+    Change change{.type = ChangeType::Break,
+                  .path = news.target.path,
+                  .params = XMLParse::CreateNode("file"),
+                  .isOnlyOffAir = true,
+                  .file = file,
+                  .target = news.target};
+    const HRESULT hr = ChangeTarget(change);
+    withEntry([&](auto entry) {
+        if (SUCCEEDED(hr)) {
+            lostNews_.erase(entry);
+            return;
+        }
+        entry->isBeingTried = false;
+        if (hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) entry->tried = file;
+    });
 }
 
 // The next pass, or what has been interrupted or queued.
@@ -877,6 +935,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
     {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
+        if (isCalledOff) ForgetLostNews();
         film = programme_.Own();
         if (film && isCalledOff && film->interruptedAt->position < 0) {    // then it has begun
             programme_.EndInterruptions();
@@ -1023,14 +1082,43 @@ bool CCoZFile::LeaveOutNews(HRESULT why) {
     Turn turn(*this, "LeaveOutNews");
     const std::optional<WaitingTarget> film = programme_.Next();
     if (!turn || IsPlaying() || !film || !film->interruptedAt) return false;
+    WaitingTarget news = PresentTarget(film->settings);
+    news.interruptedAt.reset();
     {
         Hold hold(pathLock_);
-        lostNews_[path_] = why;
+        lostNews_.push_back({std::move(news), why});
     }
     pendingIn_ = film->interruptedAt->position;
     MakePresent(*film);
     ApplyTarget(*film);
     return true;
+}
+
+void CCoZFile::ForgetLostNews() {
+    Hold hold(pathLock_);
+    lostNews_.clear();
+}
+
+void CCoZFile::ForgetWaiting() {
+    programme_.Clear();
+    ForgetLostNews();
+}
+
+// In a turn, without a reader. A list closes its film before that was on air: the next opening tries them first.
+void CCoZFile::TakeLostNewsBack() {
+    if (GetInternalReceiver() <= 0) ForgetLostNews();
+    std::vector<LostNews> lost;
+    {
+        Hold hold(pathLock_);
+        const auto stay = std::ranges::partition(lostNews_, &LostNews::isBeingTried).begin();
+        lost.assign(std::make_move_iterator(stay), std::make_move_iterator(lostNews_.end()));
+        lostNews_.erase(stay, lostNews_.end());
+    }
+    for (const LostNews& news : lost | std::views::reverse) {
+        Interrupt(PresentTarget(news.target.settings));
+        MakePresent(news.target);
+        ApplyTarget(news.target);
+    }
 }
 
 HRESULT CCoZFile::GoToNextPass() {

@@ -1,4 +1,5 @@
 // A list that plays goes on, whatever ends, and whoever closes or moves what is on air.
+#include <filesystem>
 #include <map>
 #include <optional>
 #include <thread>
@@ -666,6 +667,37 @@ TEST(RunningList, PlaysAFilmWhoseNewsCantBeOpenedByThen) {
         BStr path;
         EXPECT_EQ(film->FileNameGet(path.Put()), S_OK);
         EXPECT_EQ(path.Utf8(), LongFilm());
+    }
+}
+
+// While the film waits for its turn, also if it is closed once more by then.
+TEST(RunningList, PlaysNewsThatComeAfterTheirFilmWasOpened) {
+    const std::string content = ReadWholeFile(MakeClip({.name = "spot.mp4", .frames = 50, .firstNumber = 500}));
+    for (const bool isClosed : {false, true}) {
+        SCOPED_TRACE(isClosed);
+        const std::string path = MakeFile("late.mp4", content);
+        std::filesystem::remove(path);
+        OnePass list;
+        list.Set("rate_control", "1");
+        for (int last : {4, 249}) list.Add(LongFilm(), Pictures(0, last));
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
+        ASSERT_EQ(film->FileNameSet(BStr(path), u"change_type=break in=1 out=1.2"), S_OK);
+        const auto plays = [&] {
+            BStr target;
+            EXPECT_EQ(film->FileNameGet(target.Put()), S_OK);
+            return target.Utf8();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        while (plays() == path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (isClosed) {
+            list.Add(LongFilm(), Pictures(50, 54), 2);
+            while (plays() != path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        MakeFile("late.mp4", content);
+        while (plays() != path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        list.file->FilePosSet(10, 0);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::EndsWith(isClosed ? "-249 50-54 525-529 100-109" : "-249 525-529 100-109"));
     }
 }
 
