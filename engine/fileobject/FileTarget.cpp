@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cmath>
 #include <iterator>
-#include <ranges>
 
 #include "exchange/SenderEnd.h"
 #include "fileobject/ChangeType.h"
@@ -604,9 +603,9 @@ void CCoZFile::CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now) {
         Hold hold(pathLock_);
         lost = lostNews_;
     }
-    for (const LostNews& news : lost | std::views::reverse) {    // the last ones interrupt the others
-        const std::optional<FileStamp> file = findWhole(news.target.path);
-        if (IsRemoteTarget(news.target.path) || (file && file != news.tried)) TryNewsAgain(news, file);
+    for (auto news = lost.rbegin(); news != lost.rend(); ++news) {    // the last ones interrupt the others
+        const std::optional<FileStamp> file = findWhole(news->target.path);
+        if (IsRemoteTarget(news->target.path) || (file && file != news->tried)) TryNewsAgain(*news, file);
     }
 }
 
@@ -1114,10 +1113,10 @@ void CCoZFile::TakeLostNewsBack() {
         lost.assign(std::make_move_iterator(stay), std::make_move_iterator(lostNews_.end()));
         lostNews_.erase(stay, lostNews_.end());
     }
-    for (const LostNews& news : lost | std::views::reverse) {
-        Interrupt(PresentTarget(news.target.settings));
-        MakePresent(news.target);
-        ApplyTarget(news.target);
+    for (auto news = lost.rbegin(); news != lost.rend(); ++news) {
+        Interrupt(PresentTarget(news->target.settings));
+        MakePresent(news->target);
+        ApplyTarget(news->target);
     }
 }
 
