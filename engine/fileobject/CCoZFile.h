@@ -207,6 +207,7 @@ private:
         bool isBeingTried = false;
     };
     void TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file);
+    LostNews* FindLostNews(const LostNews& news) REQUIRES(pathLock_);
     void TakeLostNewsBack();
     void ForgetLostNews();
     void ForgetWaiting();

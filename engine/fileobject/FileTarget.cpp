@@ -5,7 +5,6 @@
 #include <array>
 #include <chrono>
 #include <cmath>
-#include <iterator>
 
 #include "exchange/SenderEnd.h"
 #include "fileobject/ChangeType.h"
@@ -631,13 +630,12 @@ HRESULT CCoZFile::OpenPresentAnew(const FileStamp& file) {
 
 // `file`: as it lies there now; none: they come from a network.
 void CCoZFile::TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file) {
-    auto withEntry = [&](auto act) {    // unless the film has gone on air without them
+    {
         Hold hold(pathLock_);
-        const auto entry = std::ranges::find(lostNews_, news.target.file, [](auto& each) { return each.target.file; });
-        if (entry != lostNews_.end()) act(entry);
-        return entry != lostNews_.end();
-    };
-    if (!withEntry([](auto entry) { entry->isBeingTried = true; })) return;
+        LostNews* const entry = FindLostNews(news);
+        if (!entry) return;    // the film has gone on air without them
+        entry->isBeingTried = true;
+    }
     Change change{.type = ChangeType::Break,
                   .path = news.target.path,
                   .params = XMLParse::CreateNode("file"),
@@ -645,14 +643,20 @@ void CCoZFile::TryNewsAgain(const LostNews& news, const std::optional<FileStamp>
                   .file = file,
                   .target = news.target};
     const HRESULT hr = ChangeTarget(change);
-    withEntry([&](auto entry) {
-        if (SUCCEEDED(hr)) {
-            lostNews_.erase(entry);
-            return;
-        }
-        entry->isBeingTried = false;
-        if (hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) entry->tried = file;
-    });
+    Hold hold(pathLock_);
+    LostNews* const entry = FindLostNews(news);
+    if (!entry) return;
+    entry->isBeingTried = false;
+    if (SUCCEEDED(hr)) {
+        lostNews_.erase(lostNews_.begin() + (entry - lostNews_.data()));
+    } else if (hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) {
+        entry->tried = file;
+    }
+}
+
+CCoZFile::LostNews* CCoZFile::FindLostNews(const LostNews& news) {
+    const auto entry = std::ranges::find(lostNews_, news.target.file, [](auto& each) { return each.target.file; });
+    return entry != lostNews_.end() ? &*entry : nullptr;
 }
 
 // The next pass, or what has been interrupted or queued.
@@ -1109,9 +1113,8 @@ void CCoZFile::TakeLostNewsBack() {
     std::vector<LostNews> lost;
     {
         Hold hold(pathLock_);
-        const auto stay = std::ranges::partition(lostNews_, &LostNews::isBeingTried).begin();
-        lost.assign(std::make_move_iterator(stay), std::make_move_iterator(lostNews_.end()));
-        lostNews_.erase(stay, lostNews_.end());
+        for (LostNews& news : std::exchange(lostNews_, {}))
+            (news.isBeingTried ? lostNews_ : lost).push_back(std::move(news));
     }
     for (auto news = lost.rbegin(); news != lost.rend(); ++news) {
         Interrupt(PresentTarget(news->target.settings));
