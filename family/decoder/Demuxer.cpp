@@ -122,6 +122,15 @@ void ForgetLength(AVFormatContext& feed) {
     for (unsigned i = 0; i < feed.nb_streams; ++i) feed.streams[i]->duration = AV_NOPTS_VALUE;
 }
 
+// To the last key frame before the time, or at it.
+bool GoBackTo(AVFormatContext& film, int streamIndex, int64_t time) {
+    if (!IsFilmList(film)) return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0;
+    // FFmpeg rounds the time to the units of the film that it lies in, and refuses it if it's later than the latest
+    // then.
+    const int64_t latest = time + ToStreamTime(kSecond, film.streams[streamIndex]->time_base);
+    return avformat_seek_file(&film, streamIndex, INT64_MIN, time, latest, 0) >= 0;
+}
+
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {
     const int64_t unit = rate.den * kSecond;
     return av_rescale(av_rescale_rnd(time, rate.num, unit, AV_ROUND_DOWN), unit, rate.num);
@@ -1057,7 +1066,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
 bool Demuxer::JumpTo(const MediaStream& stream, int64_t time) {
     if (packages_ && JumpToPackage(time)) return true;
     segments_->Times().Seek(time);
-    return av_seek_frame(input_.get(), stream.index, ToStreamTime(time, stream.timeBase), AVSEEK_FLAG_BACKWARD) >= 0;
+    return GoBackTo(*input_, stream.index, ToStreamTime(time, stream.timeBase));
 }
 
 // Without the film's index FFmpeg goes to a place that it guesses from the bit rate, or to none if it isn't told that.

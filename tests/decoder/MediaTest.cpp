@@ -594,7 +594,8 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
                  {"from a mark on", first + "inpoint 0.4\n" + second, 10},
                  {"up to a mark", first + second + "outpoint 0.8\n", 0, 44},
                  {"streams", film("one.ts", 0) + film("two.ts", 25)},
-                 {"raw films", film("one.m4v", 0) + film("two.m4v", 25)}};
+                 {"raw films", film("one.m4v", 0) + film("two.m4v", 25)},
+                 {"films that count in other units", film("one.mp4", 0) + film("two.mov", 25)}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Player player(MakeFile("films.ffconcat", "ffconcat version 1.0\n" + c.films));
@@ -605,9 +606,11 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
         EXPECT_NEAR(player.Duration(), double(want.size()) / 25, 0.01);
         for (const Taken& taken : player.PlayToEnd()) numbers.push_back(taken.number);
         EXPECT_EQ(numbers, want);
-        player.receiver->Forget();
-        player.file->FilePosSet(double(30 - c.from) / 25, 0);
-        EXPECT_EQ(player.receiver->WaitFor(1).number, 30);
+        for (int number : {30, 13, 36}) {
+            player.receiver->Forget();
+            player.file->FilePosSet(double(number - c.from) / 25, 0);
+            EXPECT_EQ(player.receiver->WaitFor(1).number, number);
+        }
     }
     const std::string inner = MakeFile("inner.ffconcat", "ffconcat version 1.0\n" + first);
     const std::string outer = "ffconcat version 1.0\nfile " + std::filesystem::path(inner).filename().string() + "\n";
