@@ -777,6 +777,9 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
         const XMLNodePtr file = Tree().GetPropsNode("file");
         MergeNodes(target.file, file, false, eZUT_ClearDest);
         file->RemoveAttribute("path");
+        const std::string left = TargetPath();
+        if (!left.empty() && left != target.path && !programme_.IsInterrupted())    // its checksums end with a film
+            Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
         SetTargetPath(target.path);
         uint64_t before = presents_++;
         if (target.takesOver) leftTarget_.compare_exchange_strong(before, before + 1);    // the fade is that one's now

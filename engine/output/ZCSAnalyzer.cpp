@@ -1,5 +1,6 @@
 #include "output/ZCSAnalyzer.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "formats/FormatCompare.h"
@@ -59,13 +60,14 @@ void ZCSAnalyzer::ChecksumStoreCheck(IZFFrame_I* frame) {
     if (isClosed_) return;
     SetPath(std::move(path));
     if (record.checksum == 0) return;
-    if (!record_ || AVPropsCompare(&format, &*format_) != 1) BeginList(format);
-    unchecked_.push_back(record);
-    CatchUp(0ms);
+    if (records_.empty() || AVPropsCompare(&format, &records_.back()->format) != 1) TakeRecord(format);
+    records_.back()->unchecked.push_back(record);
+    CatchUp(*records_.back(), {});
 }
 
-void ZCSAnalyzer::Check(const FrameCS& frame) {
-    const FrameCS* known = record_->list.InsertOrCheck(frame);
+void ZCSAnalyzer::Check(Record& record, const FrameCS& frame) {
+    const FrameCS* known = record.list.InsertOrCheck(frame);
+    if (&record != records_.back().get()) return;
     if (!known) return Count(kAdded);
     const uint64_t differences = known->checksum ^ frame.checksum;
     if (differences == 0) Count(kChecked);
@@ -75,44 +77,57 @@ void ZCSAnalyzer::Check(const FrameCS& frame) {
 
 void ZCSAnalyzer::SetPath(std::string path) {
     if (path == path_) return;
-    ChecksumStoreSave(false, kLongestChange);
+    SaveAll(std::chrono::steady_clock::now() + kLongestChange);
+    records_.clear();
     path_ = std::move(path);
 }
 
+void ZCSAnalyzer::SaveAll(Time end) {
+    for (const std::shared_ptr<Record>& record : records_) ChecksumStoreSave(*record, end);
+}
+
 // A list that couldn't be loaded in time isn't saved: it would replace what is in the file.
-void ZCSAnalyzer::ChecksumStoreSave(bool keepList, std::chrono::milliseconds maxWait) {
-    if (!record_) return;
-    if (std::string file = BuildCacheName(path_, *format_);
-        CatchUp(maxWait) && !file.empty() && record_->list.Save(file))
+void ZCSAnalyzer::ChecksumStoreSave(Record& record, Time end) {
+    if (std::string file = BuildCacheName(path_, record.format);
+        CatchUp(record, end) && !file.empty() && record.list.Save(file))
         saved_.insert(std::move(file));
-    if (keepList) return;
-    record_.reset();
-    loading_ = {};
-    unchecked_.clear();
-    format_.Clear();
 }
 
-void ZCSAnalyzer::BeginList(const Z_AV_PROPS& format) {
-    ChecksumStoreSave(false, kLongestChange);
-    format_.Edit() = format;
-    record_ = std::make_shared<Record>();
-    loading_ = StartWork(
-        [record = record_, file = BuildCacheName(path_, format)] { record->loaded = record->list.Load(file); });
-}
-
-bool ZCSAnalyzer::CatchUp(std::chrono::milliseconds maxWait) {
-    if (loading_.valid()) {
-        if (loading_.wait_for(maxWait) != std::future_status::ready) return false;
-        loading_ = {};
-        const bool resets = reset_.Get();
-        if (resets) record_->list.Reset();
-        const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
-        SetNodeAttribute(counters, resets ? "cs_reset" : "cs_loaded", record_->loaded);
-        counters->RemoveAttributes({kAudioFail, kVideoFail, kChecked, kAdded});
+void ZCSAnalyzer::TakeRecord(const Z_AV_PROPS& format) {
+    if (!records_.empty()) ChecksumStoreSave(*records_.back(), {});
+    const auto known = std::find_if(records_.begin(), records_.end(), [&](const std::shared_ptr<Record>& record) {
+        return AVPropsCompare(&format, &record->format) == 1;
+    });
+    if (known != records_.end()) {
+        std::rotate(known, known + 1, records_.end());
+        return BeginCount();
     }
-    for (const FrameCS& frame : unchecked_) Check(frame);
-    unchecked_.clear();
+    const auto record = std::make_shared<Record>();
+    record->format = format;
+    record->loading =
+        StartWork([record, file = BuildCacheName(path_, format)] { record->loaded = record->list.Load(file); });
+    records_.push_back(record);
+}
+
+bool ZCSAnalyzer::CatchUp(Record& record, Time end) {
+    if (record.loading.valid()) {
+        if (record.loading.wait_until(end) != std::future_status::ready) return false;
+        record.loading = {};
+        if (reset_.Get()) record.list.Reset();
+        if (&record == records_.back().get()) BeginCount();
+    }
+    for (const FrameCS& frame : record.unchecked) Check(record, frame);
+    record.unchecked.clear();
     return true;
+}
+
+// What is still being loaded begins it then.
+void ZCSAnalyzer::BeginCount() {
+    const Record& record = *records_.back();
+    if (record.loading.valid()) return;
+    const XMLParse::XMLNodePtr counters = tree_.GetPropsNode(kCounters);
+    SetNodeAttribute(counters, reset_.Get() ? "cs_reset" : "cs_loaded", record.loaded);
+    counters->RemoveAttributes({kAudioFail, kVideoFail, kChecked, kAdded});
 }
 
 void ZCSAnalyzer::Count(std::string_view outcome) {
@@ -131,7 +146,8 @@ void ZCSAnalyzer::Close(bool keepList) {
     {
         Hold hold(lock_);
         isClosed_ = true;
-        ChecksumStoreSave(keepList, kLongestClose);
+        SaveAll(end);
+        if (!keepList) records_.clear();
         files.swap(saved_);
     }
     for (const std::string& file : files) ZCSDeque::WaitSaved(file, end);

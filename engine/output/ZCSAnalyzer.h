@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "foundation/FrameInterfaces.h"
-#include "foundation/OnDemand.h"
 #include "output/LatestText.h"
 #include "output/ZCSDeque.h"
 
@@ -33,16 +32,22 @@ public:
     void Close(bool keepList);
 
 private:
+    using Time = std::chrono::steady_clock::time_point;
     struct Record {
-        ZCSDeque list;
+        Z_AV_PROPS format;
+        ZCSDeque list;    // of the thread that loads it, while `loading` is valid
         int32_t loaded = -1;
+        std::future<void> loading;
+        std::vector<FrameCS> unchecked;    // frames that have come meanwhile
     };
 
     void SetPath(std::string path) REQUIRES(lock_);
-    void ChecksumStoreSave(bool keepList, std::chrono::milliseconds maxWait) REQUIRES(lock_);
-    void BeginList(const Z_AV_PROPS& format) REQUIRES(lock_);
-    bool CatchUp(std::chrono::milliseconds maxWait) REQUIRES(lock_);    // false: the list isn't loaded yet
-    void Check(const FrameCS& frame) REQUIRES(lock_);
+    void SaveAll(Time end) REQUIRES(lock_);
+    void ChecksumStoreSave(Record& record, Time end) REQUIRES(lock_);
+    void TakeRecord(const Z_AV_PROPS& format) REQUIRES(lock_);
+    bool CatchUp(Record& record, Time end) REQUIRES(lock_);    // false: the list isn't loaded yet
+    void Check(Record& record, const FrameCS& frame) REQUIRES(lock_);
+    void BeginCount() REQUIRES(lock_);
     void Count(std::string_view outcome);
 
     PropertyTree& tree_;
@@ -52,11 +57,10 @@ private:
     Lock lock_;    // > the locks of the tree's nodes
     bool isClosed_ GUARDED_BY(lock_) = false;
     std::string path_ GUARDED_BY(lock_);
-    std::shared_ptr<Record> record_ GUARDED_BY(lock_);    // of the thread that loads it, while `loading_` is valid
-    std::future<void> loading_ GUARDED_BY(lock_);
-    std::vector<FrameCS> unchecked_ GUARDED_BY(lock_);    // frames that have come meanwhile
-    OnDemand<Z_AV_PROPS> format_ GUARDED_BY(lock_);       // of the list's frames
-    std::set<std::string> saved_ GUARDED_BY(lock_);       // files that a close has to wait for
+    // One for each format in this run, as a film and its breaks may differ. The last is that of the latest frame, and
+    // the only one that counts.
+    std::vector<std::shared_ptr<Record>> records_ GUARDED_BY(lock_);
+    std::set<std::string> saved_ GUARDED_BY(lock_);    // files that a close has to wait for
 };
 
 }    // namespace nolvaret

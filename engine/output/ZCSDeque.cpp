@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "platform/system/File.h"
 #include "platform/system/Lock.h"
@@ -66,12 +67,26 @@ private:
 
 bool StartsBefore(const FrameCS& a, const FrameCS& b) { return a.time.rtStartTime < b.time.rtStartTime; }
 
+int CountDifferences(const FrameCS& a, const FrameCS& b) {
+    const uint64_t differences = a.checksum ^ b.checksum;
+    return (differences >> 32 != 0) + ((differences & UINT32_MAX) != 0);
+}
+
 }    // namespace
 
+const FrameCS* ZCSDeque::FindMostAlike(const Records& records, const FrameCS& record) {
+    const auto [first, last] = std::equal_range(records.begin(), records.end(), record, StartsBefore);
+    const auto found = std::min_element(first, last, [&](const FrameCS& a, const FrameCS& b) {
+        return CountDifferences(a, record) < CountDifferences(b, record);
+    });
+    return found == last ? nullptr : &*found;
+}
+
 const FrameCS* ZCSDeque::InsertOrCheck(const FrameCS& record) {
-    const auto place = std::lower_bound(records_.begin(), records_.end(), record, StartsBefore);
-    if (place != records_.end() && !StartsBefore(record, *place)) return &*place;
-    records_.insert(place, record);
+    if (const FrameCS* earlier = FindMostAlike(earlier_, record)) return earlier;
+    const FrameCS* own = FindMostAlike(added_, record);
+    if (own && own->checksum == record.checksum) return own;
+    added_.insert(std::upper_bound(added_.begin(), added_.end(), record, StartsBefore), record);
     hasNew_ = true;
     return nullptr;
 }
@@ -82,27 +97,28 @@ int32_t ZCSDeque::Load(const std::string& path) {
     if (!unwritten && FAILED(ReadFile(path, read))) return -1;
     const std::string& bytes = unwritten ? *unwritten : read;
 
-    records_.resize(bytes.size() / sizeof(FrameCS));
+    earlier_.resize(bytes.size() / sizeof(FrameCS));
     const char* next = bytes.data();
-    for (FrameCS& record : records_) {
+    for (FrameCS& record : earlier_) {
         std::memcpy(&record, next, sizeof record);
         next += sizeof record;
     }
     // A foreign file may be in any order.
-    if (!std::is_sorted(records_.begin(), records_.end(), StartsBefore))
-        std::stable_sort(records_.begin(), records_.end(), StartsBefore);
-    auto sameStart = [](const FrameCS& a, const FrameCS& b) { return !StartsBefore(a, b); };
-    records_.erase(std::unique(records_.begin(), records_.end(), sameStart), records_.end());
-    hasNew_ = false;
-    return static_cast<int32_t>(records_.size());
+    if (!std::is_sorted(earlier_.begin(), earlier_.end(), StartsBefore))
+        std::stable_sort(earlier_.begin(), earlier_.end(), StartsBefore);
+    auto isSame = [](const FrameCS& a, const FrameCS& b) { return !StartsBefore(a, b) && a.checksum == b.checksum; };
+    earlier_.erase(std::unique(earlier_.begin(), earlier_.end(), isSame), earlier_.end());
+    return static_cast<int32_t>(earlier_.size());
 }
 
 bool ZCSDeque::Save(const std::string& path) {
     if (!std::exchange(hasNew_, false)) return false;
     constexpr size_t kTimeBytes = offsetof(Z_TIME, eFFlags) + sizeof(Z_TIME::eFFlags);    // the padding stays 0
-    std::string bytes(records_.size() * sizeof(FrameCS), 0);
+    std::vector<FrameCS> records(earlier_.size() + added_.size());
+    std::merge(earlier_.begin(), earlier_.end(), added_.begin(), added_.end(), records.begin(), StartsBefore);
+    std::string bytes(records.size() * sizeof(FrameCS), 0);
     char* next = bytes.data();
-    for (const FrameCS& record : records_) {
+    for (const FrameCS& record : records) {
         std::memcpy(next, &record, sizeof record);
         std::memset(next + kTimeBytes, 0, sizeof(Z_TIME) - kTimeBytes);
         next += sizeof record;

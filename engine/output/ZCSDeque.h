@@ -19,9 +19,10 @@ static_assert(sizeof(FrameCS) == 64);
 // One thread at a time. The functions for files wait for each other where they must.
 class ZCSDeque {
 public:
-    // The record that had this start time already, or null when this one was added.
+    // What an earlier run has recorded for this start time: of several frames the one most alike. Null when this one
+    // was added. This run only adds to its own records, since a break and its film may have the same times.
     const FrameCS* InsertOrCheck(const FrameCS& record);
-    void Reset() { records_.clear(); }
+    void Reset() { earlier_.clear(); }
 
     // The whole records of the file, or of a list that is on its way there. Gives their number; -1 without a file.
     int32_t Load(const std::string& path);
@@ -31,7 +32,11 @@ public:
     static void WaitSaved(const std::string& path, std::chrono::steady_clock::time_point end);
 
 private:
-    std::deque<FrameCS> records_;
+    using Records = std::deque<FrameCS>;
+
+    static const FrameCS* FindMostAlike(const Records& records, const FrameCS& record);
+
+    Records earlier_, added_;    // by the file, and by this run
     bool hasNew_ = false;
 };
 

@@ -87,6 +87,49 @@ TEST_F(Checksums, EachTargetOfAFileObjectHasItsOwn) {
     EXPECT_EQ(records, (std::map<char, uintmax_t>{{'a', 5}, {'b', 10}}));
 }
 
+TEST_F(Checksums, AFilmAndItsBreaksMayHaveTheSameTimes) {
+    struct Case {
+        std::string format;    // of the breaks
+        std::vector<uintmax_t> records;
+    };
+    for (const Case& c : {Case{"PAL", {20}}, Case{"HD1080-25p", {10, 10}}}) {
+        SCOPED_TRACE(c.format);
+        auto run = [&] {
+            TestList list;
+            list.Set("loop", "false");
+            list.Set("object::cs.path", folder / c.format / "run");
+            const auto breaks = list.Add("red", "duration=0.4 video_format=PAL").As<IZBreaks>();
+            for (const char16_t* colour : {u"blue", u"green"}) {
+                ComPtr<IZItem> added;
+                const BStr params("duration=0.2 video_format=" + c.format);
+                EXPECT_EQ(breaks->BreaksAdd(0.16, nullptr, colour, params, added.Put()), S_OK);
+            }
+            EXPECT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            list.Close();
+            return list.Get("cs");
+        };
+        fs::create_directory(folder / c.format);
+        EXPECT_THAT(run(), testing::Not(testing::HasSubstr("fail")));
+        EXPECT_THAT(run(), testing::AllOf(testing::HasSubstr("checked"), testing::Not(testing::HasSubstr("fail"))));
+        std::vector<uintmax_t> records;
+        for (const fs::path& file : fs::directory_iterator(folder / c.format))
+            records.push_back(fs::file_size(file) / 64);
+        EXPECT_EQ(records, c.records);
+    }
+}
+
+TEST_F(Checksums, APathHoldsForItsFilmAndNotForTheNext) {
+    TestFile test;
+    ASSERT_EQ(test.Load("red", "duration=0.2"), S_OK);
+    test.Set("object::cs.path", folder / "run");
+    ASSERT_EQ(test.file->FilePlayStart(), S_OK);
+    ASSERT_EQ(test.Load("blue", "change_type=break duration=0.2"), S_OK);
+    EXPECT_EQ(test.Get("object::cs.path"), folder / "run");
+    ASSERT_EQ(test.Load("green", "duration=0.2"), S_OK);
+    EXPECT_EQ(test.Get("object::cs.path"), "");
+}
+
 TEST_F(Checksums, APauseIsNotRecorded) {
     TestList list;
     list.Set("rate_control", "3");
