@@ -326,7 +326,7 @@ HRESULT CCoZFile::OpenPresent() {
         if (hr == E_ABORT && comingTargets_ > 0) continue;
         // A server may die for reasons of its own, and news have no other turn.
         if (hr == Z_E_PEER_FAILED && programme_.IsInterrupted() && !std::exchange(hasDied, true)) continue;
-        if (FAILED(hr) && hr != E_ABORT && LeaveOutNews(hr)) continue;
+        if (FAILED(hr) && hr != E_ABORT && LeaveOutPresent(hr)) continue;
         opened_ = hr;
         ++openings_;
         return hr;
@@ -404,7 +404,7 @@ void CCoZFile::ObjectCloseBody(bool pluginsLeave) {
     ResetAudioState();
     ShowStub(ReadStub({}));
     EndInterruption();
-    TakeLostNewsBack();
+    TakeLostBack();
     hasSuccessor_ = false;    // the client may start it again
 }
 
@@ -632,7 +632,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     {
         Hold hold(pathLock_);
-        for (const LostNews& news : lostNews_) lacking[news.target.path] = news.why;
+        for (const LostTarget& lost : lost_) lacking[lost.target.path] = lost.why;
         if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();
@@ -650,7 +650,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
 
 // The object's own film, also while something else plays.
 HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
-    const std::optional<WaitingTarget> film = programme_.Own();
+    const std::optional<WaitingTarget> film = OwnFilm();
     const bool timecodes = !film && InOutByTimecode();
     double in = 0, out = 0;
     FileInOutGet(&in, &out, nullptr);

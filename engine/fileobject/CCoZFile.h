@@ -169,7 +169,7 @@ private:
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
     void SetTarget(Change& change);
     void CloseLater(Readers readers);
-    void Interrupt(const WaitingTarget& present);
+    void PutBehind(WaitingTarget present, bool isQueued);
     void CloseUnneeded();
     void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);
     void KeepChanges(const Change& change);
@@ -199,17 +199,19 @@ private:
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
-    bool LeaveOutNews(HRESULT why);
-    struct LostNews {
+    bool LeaveOutPresent(HRESULT why);
+    struct LostTarget {
         WaitingTarget target;
         HRESULT why;
         std::optional<FileStamp> tried{};    // this file couldn't be played
         bool isBeingTried = false;
+        bool isFilm = false;    // the object's own, and no news: what was queued behind it stands in
     };
-    void TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file);
-    LostNews* FindLostNews(const LostNews& news) REQUIRES(pathLock_);
-    void TakeLostNewsBack();
-    void ForgetLostNews();
+    void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
+    LostTarget* FindLost(const LostTarget& lost) REQUIRES(pathLock_);
+    void TakeLostBack();
+    std::optional<WaitingTarget> OwnFilm();
+    void ForgetLost();
     void ForgetWaiting();
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
@@ -353,7 +355,7 @@ private:
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
     std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
-    std::vector<LostNews> lostNews_ GUARDED_BY(pathLock_);       // that couldn't be opened, until the film is on air
+    std::vector<LostTarget> lost_ GUARDED_BY(pathLock_);         // that couldn't be opened, until the film is on air
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {

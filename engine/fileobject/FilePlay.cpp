@@ -465,7 +465,7 @@ HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
     if (receiver) {
         ProgrammeSetOver_I(false);    // again: an opening may have just ended
-        ForgetLostNews();
+        ForgetLost();
     }
     feedsFade_ = fadesOut_ = false;
     return hr;

@@ -111,6 +111,7 @@ struct CCoZFile::Change {
     bool forceClose = false;
     bool reopens = false;               // the present target, whichever that is by then
     bool isOnlyOffAir = false;          // no client's: it gives way to the turn of this object
+    bool isOwnFilm = false;             // which is back: what has stood in for it is queued again
     std::optional<FileStamp> file{};    // as it lies there now, if that is known
 
     WaitingTarget target{};               // empty: to be made of the above
@@ -260,7 +261,7 @@ void CCoZFile::SetTarget(Change& change) {
     const ChangeType type = change.type;
     if (IsQueued(type)) return programme_.Queue(change.target);
     if (type == ChangeType::Normal) ForgetWaiting();
-    if (type == ChangeType::Break) Interrupt(PresentTarget(change.params));
+    if (type == ChangeType::Break) PutBehind(PresentTarget(change.params), change.isOwnFilm);
     if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
     if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
     MakePresent(change.target);
@@ -370,12 +371,15 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
             if (endedIn_ == stretch_) ++stretch_;
         }
         readers_.NameCurrent(present.file);
-        Interrupt(present);
+        PutBehind(present, change.isOwnFilm);
         emptyOther();
         readers_.PutIncoming();
         hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
                           &change.target);    // the one that plays stays as it is
-        if (present.interruptedAt->position < 0) CueWaiting(readers_.Other(), present);
+        if (!programme_.IsInterrupted())
+            PrepareAhead();
+        else if (present.interruptedAt->position < 0)
+            CueWaiting(readers_.Other(), present);
     } else {
         if (type == ChangeType::Normal) ForgetWaiting();
         if (!programme_.HasNext()) emptyOther();
@@ -388,10 +392,17 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     return hr;
 }
 
-// In a turn. What waits behind the present target already stays open.
-void CCoZFile::Interrupt(const WaitingTarget& present) {
-    if (const std::optional<WaitingTarget> next = programme_.Next()) readers_.KeepOther(next->file);
-    programme_.Interrupt(present);
+// In a turn. What waits behind the present target already stays open. `isQueued`: it begins at its start, unless a
+// client has queued another one since.
+void CCoZFile::PutBehind(WaitingTarget present, bool isQueued) {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    if (!isQueued || programme_.IsInterrupted()) {
+        if (next) readers_.KeepOther(next->file);
+        programme_.Interrupt(std::move(present));
+    } else if (!next) {
+        present.interruptedAt.reset();
+        programme_.Queue(std::move(present));
+    }
 }
 
 // In a turn. Of what was interrupted the last few stay open, and the object's own film: their disk or sender may not
@@ -584,8 +595,8 @@ std::vector<std::string> CCoZFile::WaitingPaths() {
     std::vector<std::string> paths;
     for (const FileReaders::PlayedFile& waiting : WaitingFiles()) paths.push_back(waiting.path);
     Hold hold(pathLock_);
-    for (const LostNews& news : lostNews_)
-        if (!IsRemoteTarget(news.target.path)) paths.push_back(news.target.path);
+    for (const LostTarget& lost : lost_)
+        if (!IsRemoteTarget(lost.target.path)) paths.push_back(lost.target.path);
     return paths;
 }
 
@@ -597,14 +608,14 @@ void CCoZFile::CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now) {
     };
     for (FileReaders::PlayedFile& waiting : WaitingFiles())
         if (const std::optional<FileStamp> file = findWhole(waiting.path)) CompareFile(waiting, *file);
-    std::vector<LostNews> lost;
+    std::vector<LostTarget> lost;
     if (IsOffAir()) {
         Hold hold(pathLock_);
-        lost = lostNews_;
+        lost = lost_;
     }
-    for (auto news = lost.rbegin(); news != lost.rend(); ++news) {    // the last ones interrupt the others
-        const std::optional<FileStamp> file = findWhole(news->target.path);
-        if (IsRemoteTarget(news->target.path) || (file && file != news->tried)) TryNewsAgain(*news, file);
+    for (auto each = lost.rbegin(); each != lost.rend(); ++each) {    // the last ones interrupt the others
+        const std::optional<FileStamp> file = findWhole(each->target.path);
+        if (IsRemoteTarget(each->target.path) || (file && file != each->tried)) TryLostAgain(*each, file);
     }
 }
 
@@ -628,35 +639,36 @@ HRESULT CCoZFile::OpenPresentAnew(const FileStamp& file) {
     return ChangeTarget(change);
 }
 
-// `file`: as it lies there now; none: they come from a network.
-void CCoZFile::TryNewsAgain(const LostNews& news, const std::optional<FileStamp>& file) {
+// `file`: as it lies there now; none: it comes from a network.
+void CCoZFile::TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file) {
     {
         Hold hold(pathLock_);
-        LostNews* const entry = FindLostNews(news);
-        if (!entry) return;    // the film has gone on air without them
+        LostTarget* const entry = FindLost(lost);
+        if (!entry) return;    // it has gone on air without that
         entry->isBeingTried = true;
     }
     Change change{.type = ChangeType::Break,
-                  .path = news.target.path,
+                  .path = lost.target.path,
                   .params = XMLParse::CreateNode("file"),
                   .isOnlyOffAir = true,
+                  .isOwnFilm = lost.isFilm,
                   .file = file,
-                  .target = news.target};
+                  .target = lost.target};
     const HRESULT hr = ChangeTarget(change);
     Hold hold(pathLock_);
-    LostNews* const entry = FindLostNews(news);
+    LostTarget* const entry = FindLost(lost);
     if (!entry) return;
     entry->isBeingTried = false;
     if (SUCCEEDED(hr)) {
-        lostNews_.erase(lostNews_.begin() + (entry - lostNews_.data()));
+        lost_.erase(lost_.begin() + (entry - lost_.data()));
     } else if (hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) {
         entry->tried = file;
     }
 }
 
-CCoZFile::LostNews* CCoZFile::FindLostNews(const LostNews& news) {
-    const auto entry = std::ranges::find(lostNews_, news.target.file, [](auto& each) { return each.target.file; });
-    return entry != lostNews_.end() ? &*entry : nullptr;
+CCoZFile::LostTarget* CCoZFile::FindLost(const LostTarget& lost) {
+    const auto entry = std::ranges::find(lost_, lost.target.file, [](auto& each) { return each.target.file; });
+    return entry != lost_.end() ? &*entry : nullptr;
 }
 
 // The next pass, or what has been interrupted or queued.
@@ -941,7 +953,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
     {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
-        if (isCalledOff) ForgetLostNews();
+        if (isCalledOff) ForgetLost();
         film = programme_.Own();
         if (film && isCalledOff && film->interruptedAt->position < 0) {    // then it has begun
             programme_.EndInterruptions();
@@ -1083,47 +1095,57 @@ void CCoZFile::LeaveOut(const WaitingTarget& target) {
         programme_.LeaveOut(target);
 }
 
-// The present target interrupts another one, and couldn't be opened: that one opens in its place. False: nothing waits.
-bool CCoZFile::LeaveOutNews(HRESULT why) {
-    Turn turn(*this, "LeaveOutNews");
-    const std::optional<WaitingTarget> film = programme_.Next();
-    if (!turn || IsPlaying() || !film || !film->interruptedAt) return false;
-    WaitingTarget news = PresentTarget(film->settings);
-    news.interruptedAt.reset();
+// The present target couldn't be opened: the one that it interrupts opens in its place, or in a list the queued one.
+// False: nothing waits.
+bool CCoZFile::LeaveOutPresent(HRESULT why) {
+    Turn turn(*this, "LeaveOutPresent");
+    const std::optional<WaitingTarget> next = programme_.Next();
+    if (!turn || IsPlaying() || !next || !(next->interruptedAt || FeedsList())) return false;
+    WaitingTarget lost = PresentTarget(next->settings);
+    lost.interruptedAt.reset();
     {
         Hold hold(pathLock_);
-        lostNews_.push_back({std::move(news), why});
+        lost_.push_back({.target = std::move(lost), .why = why, .isFilm = !next->interruptedAt});
     }
-    pendingIn_ = film->interruptedAt->position;
-    MakePresent(*film);
-    ApplyTarget(*film);
+    pendingIn_ = next->interruptedAt ? next->interruptedAt->position : -1;
+    MakePresent(*next);
+    ApplyTarget(*next);
     return true;
 }
 
-void CCoZFile::ForgetLostNews() {
+void CCoZFile::ForgetLost() {
     Hold hold(pathLock_);
-    lostNews_.clear();
+    lost_.clear();
 }
 
 void CCoZFile::ForgetWaiting() {
     programme_.Clear();
-    ForgetLostNews();
+    ForgetLost();
 }
 
 // In a turn, without a reader. A list closes its film before that was on air: the next opening tries them first.
-void CCoZFile::TakeLostNewsBack() {
-    if (GetInternalReceiver() <= 0) ForgetLostNews();
-    std::vector<LostNews> lost;
+void CCoZFile::TakeLostBack() {
+    if (GetInternalReceiver() <= 0) ForgetLost();
+    std::vector<LostTarget> back;
     {
         Hold hold(pathLock_);
-        for (LostNews& news : std::exchange(lostNews_, {}))
-            (news.isBeingTried ? lostNews_ : lost).push_back(std::move(news));
+        for (LostTarget& lost : std::exchange(lost_, {})) (lost.isBeingTried ? lost_ : back).push_back(std::move(lost));
     }
-    for (auto news = lost.rbegin(); news != lost.rend(); ++news) {
-        Interrupt(PresentTarget(news->target.settings));
-        MakePresent(news->target);
-        ApplyTarget(news->target);
+    for (auto lost = back.rbegin(); lost != back.rend(); ++lost) {
+        PutBehind(PresentTarget(lost->target.settings), lost->isFilm);
+        MakePresent(lost->target);
+        ApplyTarget(lost->target);
     }
+}
+
+// What a document saves: until its turn it may still come.
+std::optional<WaitingTarget> CCoZFile::OwnFilm() {
+    {
+        Hold hold(pathLock_);
+        const auto film = std::ranges::find(lost_, true, &LostTarget::isFilm);
+        if (film != lost_.end()) return film->target;
+    }
+    return programme_.Own();
 }
 
 HRESULT CCoZFile::GoToNextPass() {

@@ -616,8 +616,9 @@ public:
         opened_.push_back(item_);
     }
 
-    // One before it has run out its time, and this one hangs too: so does the disk of both.
-    bool IsVain(const Item& item) const { return hasTimedOut_ && IsHung(item); }
+    // One before it has run out its time, and this one hangs too: so does the disk of both. What is queued in the item
+    // may lie elsewhere.
+    bool IsVain(const Item& item) const { return hasTimedOut_ && IsHung(item) && !item->HasWaitingTarget(); }
     void EndWait(const Item& item) {
         ItemOpening& opening = item->Record()->opening;
         if (IsVain(item)) opening.GiveUp();

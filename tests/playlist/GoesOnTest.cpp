@@ -656,48 +656,70 @@ TEST(RunningList, RepeatsNoPictureBehindNewsThatCloseTheFilmAndCantBeOpened) {
 }
 
 // Further on in the list they open only ahead of their turn.
-TEST(RunningList, PlaysAFilmWhoseNewsCantBeOpenedByThen) {
-    for (const char16_t* news : {u"/nowhere.mp4", u"tcp://127.0.0.1:9"}) {
+TEST(RunningList, PlaysWhatWaitsBehindAFilmOrNewsThatCantBeOpenedByThen) {
+    const EndlessOpening hung;
+    const std::string film = "change_type=next " + Pictures(100, 109);
+    const struct {
+        std::string own, params, other, change;
+    } kCases[] = {
+        {LongFilm(), Pictures(100, 109), "/nowhere.mp4", "change_type=break in=1"},
+        {LongFilm(), Pictures(100, 109), "tcp://127.0.0.1:9", "change_type=break in=1"},
+        {"/nowhere.mp4", "in=1", LongFilm(), film},
+        {hung.path, "open_file.max_wait=300", LongFilm(), film},
+        {hung.path, "open_file.max_wait=300", LongFilm(), "change_type=next_no_cache " + Pictures(100, 109)},
+    };
+    for (const auto& [own, params, other, change] : kCases) {
+        SCOPED_TRACE(own + " " + other);
         OnePass list;
+        list.Set("object::file.check_at_add", "false");
         for (int first : {0, 5, 10}) list.Add(LongFilm(), Pictures(first, first + 4));
-        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
-        ASSERT_EQ(film->FileNameSet(BStr(news), u"change_type=break in=1"), S_OK);
-        EXPECT_EQ(list.Play(), "0-14 100-109");
+        const ComPtr<IZItem> item = list.Add(own, params);
+        ASSERT_EQ(item->FileNameSet(BStr(other), BStr(change)), S_OK);
+        EXPECT_THAT(list.Play(), testing::EndsWith("-14 100-109"));
         EXPECT_THAT(list.record.Events(), testing::Contains(testing::StartsWith("openfailed")).Times(1));
         BStr path;
-        EXPECT_EQ(film->FileNameGet(path.Put()), S_OK);
+        EXPECT_EQ(item->FileNameGet(path.Put()), S_OK);
         EXPECT_EQ(path.Utf8(), LongFilm());
     }
 }
 
-// While the film waits for its turn, also if it is closed once more by then.
-TEST(RunningList, PlaysNewsThatComeAfterTheirFilmWasOpened) {
+// While the item waits for its turn, also if it is closed once more by then.
+TEST(RunningList, PlaysAFilmOrNewsThatComeAfterWhatWaitsBehindThemWasOpened) {
     const std::string content = ReadWholeFile(MakeClip({.name = "spot.mp4", .frames = 50, .firstNumber = 500}));
-    for (const bool isClosed : {false, true}) {
-        SCOPED_TRACE(isClosed);
-        const std::string path = MakeFile("late.mp4", content);
-        std::filesystem::remove(path);
-        OnePass list;
-        list.Set("rate_control", "1");
-        for (int last : {4, 249}) list.Add(LongFilm(), Pictures(0, last));
-        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(100, 109));
-        ASSERT_EQ(film->FileNameSet(BStr(path), u"change_type=break in=1 out=1.2"), S_OK);
-        const auto plays = [&] {
-            BStr target;
-            EXPECT_EQ(film->FileNameGet(target.Put()), S_OK);
-            return target.Utf8();
-        };
-        ASSERT_EQ(list.Start(), S_OK);
-        while (plays() == path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        if (isClosed) {
-            list.Add(LongFilm(), Pictures(50, 54), 2);
+    for (const bool isNews : {true, false}) {
+        for (const bool isClosed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isNews << isClosed);
+            const std::string path = MakeFile("late.mp4", content), late = "in=1 out=1.2 ";
+            std::filesystem::remove(path);
+            OnePass list;
+            list.Set("rate_control", "1");
+            list.Set("object::file.check_at_add", "false");
+            for (int last : {4, 249}) list.Add(LongFilm(), Pictures(0, last));
+            const ComPtr<IZItem> film = isNews ? list.Add(LongFilm(), Pictures(100, 109)) : list.Add(path, late);
+            ASSERT_EQ(isNews ? film->FileNameSet(BStr(path), BStr(late + "change_type=break"))
+                             : film->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(100, 109))),
+                      S_OK);
+            const auto plays = [&] {
+                BStr target;
+                EXPECT_EQ(film->FileNameGet(target.Put()), S_OK);
+                return target.Utf8();
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            while (plays() == path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            BStr saved;
+            EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+            EXPECT_EQ(saved.Utf8().find("late.mp4") == std::string::npos, isNews);
+            if (isClosed) {
+                list.Add(LongFilm(), Pictures(50, 54), 2);
+                while (plays() != path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+            MakeFile("late.mp4", content);
             while (plays() != path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            list.file->FilePosSet(10, 0);
+            list.record.WaitForEvent("EOL");
+            const std::string runs = list.Runs();
+            EXPECT_THAT(runs, testing::EndsWith(isClosed ? "-249 50-54 525-529 100-109" : "-249 525-529 100-109"));
         }
-        MakeFile("late.mp4", content);
-        while (plays() != path) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        list.file->FilePosSet(10, 0);
-        list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Runs(), testing::EndsWith(isClosed ? "-249 50-54 525-529 100-109" : "-249 525-529 100-109"));
     }
 }
 
