@@ -122,6 +122,8 @@ void ForgetLength(AVFormatContext& feed) {
     for (unsigned i = 0; i < feed.nb_streams; ++i) feed.streams[i]->duration = AV_NOPTS_VALUE;
 }
 
+bool IsHls(const AVFormatContext& film) { return std::strcmp(film.iformat->name, "hls") == 0; }
+
 // To the last key frame before the time, or at it.
 bool GoBackTo(AVFormatContext& film, int streamIndex, int64_t time) {
     if (!IsFilmList(film)) return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0;
@@ -233,15 +235,20 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     if (!IsUrl(target_)) {
         // Else "take:5.wav" would be a protocol.
         name = "file:" + target_;
-        file = std::make_unique<FileInput>();
-        HRESULT hr = file->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
-        if (FAILED(hr)) {
-            avformat_free_context(input);
-            return hr;
+        if (AVIOContext* bytes = file && !better ? file->Context() : nullptr) {    // other threads look at it by now
+            avio_flush(bytes);
+            avio_seek(bytes, 0, SEEK_SET);
+        } else {
+            file = std::make_unique<FileInput>();
+            HRESULT hr = file->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
+            if (FAILED(hr)) {
+                avformat_free_context(input);
+                return hr;
+            }
         }
         if (better && !better->text.empty()) file->Replace(better->text);
-        if (hr == S_OK) input->pb = file->Context();
-        if (hr == S_OK && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
+        input->pb = file->Context();
+        if (input->pb && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
     }
     AVDictionary* options = MakeOptions();
     if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
@@ -519,7 +526,7 @@ void Demuxer::Run() {
 
 // FFmpeg fetches all variants of an adaptive stream, unless it's told which ones don't play.
 void Demuxer::LeaveOutVariants() {
-    if (!input_ || std::strcmp(input_->iformat->name, "hls") != 0) return;
+    if (!input_ || !IsHls(*input_)) return;
     for (unsigned i = 0; i < input_->nb_streams; ++i) input_->streams[i]->discard = AVDISCARD_ALL;
     for (AVProgram* program = nullptr; (program = av_find_program_from_stream(input_.get(), program, readingMain_));)
         for (unsigned i = 0; i < program->nb_stream_indexes; ++i)
@@ -764,6 +771,7 @@ bool Demuxer::BeginAgain() {
     if (again && avformat_find_stream_info(again.get(), nullptr) >= 0 && unsigned(main.index) < again->nb_streams &&
         again->streams[main.index]->codecpar->codec_id == main.codec->codec_id) {
         input_ = std::move(again);
+        LeaveOutVariants();
         return true;
     }
     again.reset();
@@ -1005,6 +1013,7 @@ void Demuxer::FindStart(const SeekTo& to) {
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
         bool fromStart = to.time - back <= Info()->start;
         if (!Jump(to.time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
+        if (!isNetwork_ && wasBroken_) return End();    // else it would go on where it stands
         switch (ReadToKey(to.time, fromStart)) {
             case Search::Cancelled:
                 return;
@@ -1092,8 +1101,9 @@ bool Demuxer::JumpToPackage(int64_t time) {
 }
 
 // FFmpeg leaves out what the other streams have before the packet that it goes to: the sound's run-in may come before
-// the first picture.
+// the first picture. Of an HLS film it may leave out that packet too, so this is opened anew.
 bool Demuxer::JumpToStart() {
+    if (IsHls(*input_)) return !(wasBroken_ = !BeginAgain());
     const std::shared_ptr<const MediaInfo> info = Info();
     const MediaStream* first = &info->streams[readingMain_];
     for (const MediaStream& stream : info->streams)

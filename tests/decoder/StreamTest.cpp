@@ -1493,6 +1493,37 @@ TEST(Stream, FragmentsMayChangeTheirHeader) {
     }
 }
 
+// Sound may begin before the pictures, and times don't fall on whole microseconds.
+TEST(Stream, AFilmInSegmentsGoesBackToItsStart) {
+    const std::string clip = MakeClip({.name = "segments.mkv", .sound = "-c:a mp2"});
+    const std::string sources[] = {"-i " + clip + " -map 0", "-i " + clip + " -map 0:v",
+                                   "-itsoffset 0.2002 -i " + clip + " -i " + clip + " -map 0:v -map 1:a"};
+    for (const std::string& source : sources) {
+        SCOPED_TRACE(source);
+        const std::string list = MakeFile("back.m3u8", "");
+        for (int i = 0; i < 3; ++i) MakeFile("back" + std::to_string(i) + ".ts", "");
+        const std::string cut =
+            "ffmpeg -y -v error -nostdin " + source + " -c copy -f hls -hls_time 2 -hls_list_size 0 " + list;
+        ASSERT_EQ(std::system(cut.c_str()), 0);
+        Player player(list);
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        const std::vector<int16_t> sound = player.receiver->sound;
+        player.receiver->Forget();
+        player.file->FilePosSet(0, 0);
+        player.receiver->WaitForEnd();
+        EXPECT_TRUE(std::ranges::equal(player.receiver->Frames(), frames, {}, &Taken::number, &Taken::number));
+        const auto isNear = [](int one, int other) { return std::abs(one - other) <= 2; };
+        EXPECT_TRUE(std::ranges::equal(player.receiver->sound, sound, isNear));
+
+        Player backwards(list, {}, -1);
+        backwards.file->FilePosSet(-1, 0);
+        std::vector<Taken> turned = backwards.PlayToEnd();
+        std::ranges::reverse(turned);
+        EXPECT_TRUE(std::ranges::equal(turned, frames, {}, &Taken::number, &Taken::number));
+    }
+}
+
 TEST(Stream, FragmentsMayLieInOneFile) {
     // The second can't become a transport stream, and is read in a row.
     for (const char* sound : {"-c:a aac", "-c:a flac -strict -2"}) {
