@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstdlib>
 
 #include "foundation/RefTime.h"
 #include "foundation/TextTools.h"
@@ -125,16 +126,6 @@ std::optional<std::chrono::minutes> ReadZone(std::string_view& text) {
     return sign == '+' ? ahead : -ahead;
 }
 
-// What the clock here shows then. A time of day is one of today.
-Z_DATETIME ToLocal(const Z_DATETIME& time, std::chrono::minutes zone) {
-    const int64_t seconds = (ScheduleTimeToFileTime(time, GetLocalFileTime()) - kUnixEpoch) / kSecond;
-    const std::chrono::sys_seconds moment(std::chrono::seconds(seconds) - zone);
-    const int64_t shown = (moment.time_since_epoch() + AheadOfUtc(moment)).count() * kSecond + kUnixEpoch;
-    Z_DATETIME local = FileTimeToDateTime(shown + time.nMilliseconds * kMillisecond);
-    if (IsTimeOfDay(time)) local.nYear = local.nMonth = local.nDay = 0;
-    return local;
-}
-
 std::chrono::sys_seconds AsUtc(int64_t time) {
     return std::chrono::sys_seconds(std::chrono::seconds((time - kUnixEpoch) / kSecond));
 }
@@ -153,6 +144,19 @@ std::chrono::seconds AheadAt(int64_t time, bool isSecond = false) {
         (AheadOfUtc(middle) == ahead ? change : earlier) = middle;
     }
     return AsUtc(time) - change;
+}
+
+// What the clock here shows then. A time of day is one of today.
+Z_DATETIME ToLocal(const Z_DATETIME& time, std::chrono::minutes zone, std::optional<bool>* isSecond) {
+    const int64_t seconds = (ScheduleTimeToFileTime(time, GetLocalFileTime()) - kUnixEpoch) / kSecond;
+    const std::chrono::sys_seconds moment(std::chrono::seconds(seconds) - zone);
+    const int64_t shown = (moment.time_since_epoch() + AheadOfUtc(moment)).count() * kSecond + kUnixEpoch;
+    Z_DATETIME local = FileTimeToDateTime(shown + time.nMilliseconds * kMillisecond);
+    if (IsTimeOfDay(time))
+        local.nYear = local.nMonth = local.nDay = 0;
+    else if (isSecond && AheadAt(shown) != AheadAt(shown, true))
+        *isSecond = AheadOfUtc(moment) == AheadAt(shown, true);
+    return local;
 }
 
 // A time of day becomes the one nearest to now.
@@ -179,7 +183,7 @@ std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly) {
     return FormatText("%04d-%02d-%02d ", time.nYear, time.nMonth, time.nDay) + FormatTimeOfDay(time);
 }
 
-std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text) {
+std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text, std::optional<bool>* isSecond) {
     Z_DATETIME time{};
     text = TrimText(text);
     const std::string_view date = text.substr(0, text.find_first_of(" tT"));
@@ -210,7 +214,7 @@ std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text) {
     }
     if (text.empty()) return IsDateTime(time) ? std::optional(time) : std::nullopt;
     const std::optional<std::chrono::minutes> zone = ReadZone(text);
-    return zone && text.empty() && IsDateTime(time) ? std::optional(ToLocal(time, *zone)) : std::nullopt;
+    return zone && text.empty() && IsDateTime(time) ? std::optional(ToLocal(time, *zone, isSecond)) : std::nullopt;
 }
 
 bool IsDateTime(const Z_DATETIME& time) {
@@ -271,9 +275,14 @@ bool ComesAgain(int64_t time) {
     return AsUtc(from) - AheadAt(from) < now && AsUtc(from) - AheadAt(from, true) >= now;
 }
 
-int64_t OnPresentClock(int64_t time) {
+int64_t OnPresentClock(int64_t time, bool isSecond) {
     const auto now = std::chrono::floor<std::chrono::seconds>(WallNow());
-    return time + (AheadOfUtc(now) - AheadAt(time)).count() * kSecond;
+    return time + (AheadOfUtc(now) - AheadAt(time, isSecond)).count() * kSecond;
+}
+
+std::string FormatZone(int64_t time, bool isSecond) {
+    const auto minutes = static_cast<int>(AheadAt(time, isSecond).count() / 60);
+    return FormatText("%c%02d:%02d", minutes < 0 ? '-' : '+', std::abs(minutes) / 60, std::abs(minutes) % 60);
 }
 
 int64_t GetLocalFileTime() { return kUnixEpoch + LocalNow().time_since_epoch().count() / 100; }

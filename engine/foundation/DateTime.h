@@ -16,8 +16,9 @@ std::string FormatTimeValueText(const Z_DATETIME& time, bool timeOnly = false); 
 
 // Start times in playlists: "2024/05/7 10:20:30.250", "2024-05-07T10:20:30", "07.05.2024 10:20", "10:20:30:12" with
 // frames, which don't count. Slashes are read in this order here, and the digits behind the point are milliseconds as
-// they stand. Behind the time, "Z" or "+02:00" says which clock is meant. Empty: it is no time.
-std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text);
+// they stand. Behind the time, "Z" or "+02:00" says which clock is meant. Empty: it is no time. isSecond: that clock
+// tells whether the second one is meant of an hour that comes twice here.
+std::optional<Z_DATETIME> ParseDateTimeText(std::string_view text, std::optional<bool>* isSecond = nullptr);
 // Whether a client's record is one: the 31st of June isn't. Hours go on to 47, for broadcast days that end in the
 // night.
 bool IsDateTime(const Z_DATETIME& time);
@@ -41,6 +42,7 @@ int64_t ClockTimeAfter(int64_t time, int64_t elapsed, bool isSecond = false);
 // The clock has just shown that time, and will show it a second time.
 bool ComesAgain(int64_t time);
 // What it would have shown at `time` if it had been as far ahead of UTC as it is now.
-int64_t OnPresentClock(int64_t time);
+int64_t OnPresentClock(int64_t time, bool isSecond = false);
+std::string FormatZone(int64_t time, bool isSecond);    // "+01:00": how far it is ahead then
 
 }    // namespace nolvaret

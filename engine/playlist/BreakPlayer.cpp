@@ -456,8 +456,11 @@ void BreakPlayer::ScheduleBreaks(const Item& owner) {
     before = std::exchange(scheduled_, items);
     for (const Item& item : before)
         if (std::ranges::find(items, item) == items.end()) list_.scheduler.SchedulerRemoveEntry(item.Get());
-    for (const Item& item : items)
-        list_.scheduler.SchedulerAddEntry(item.Get(), {StartTime::Break, item->StartTime().Get().time});
+    for (const Item& item : items) {
+        const ItemStartTime::Value start = item->StartTime().Get();
+        list_.scheduler.SchedulerAddEntry(item.Get(),
+                                          {.kind = StartTime::Break, .time = start.time, .isSecond = start.isSecond});
+    }
 }
 
 // On the pool, and not before the switch has taken a break off air.

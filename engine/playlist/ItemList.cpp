@@ -370,9 +370,11 @@ void ItemList::Reschedule(const Item& item, bool led) {
     const ItemStartTime::Value start = item->StartTime().Get();
     const EntryTimes& times = item->Times();
     if (start.type == eZST_Specified)    // also while it is skipped: what has run doesn't run again
-        scheduler_.SchedulerAddEntry(
-            item.Get(),
-            {.kind = StartTime::Item, .time = start.time, .isCommand = item->IsCommand(), .rests = !times.leads});
+        scheduler_.SchedulerAddEntry(item.Get(), {.kind = StartTime::Item,
+                                                  .time = start.time,
+                                                  .isCommand = item->IsCommand(),
+                                                  .rests = !times.leads,
+                                                  .isSecond = start.isSecond});
     else if (led || times.isSkipped || start.type == eZST_Off)
         scheduler_.SchedulerRemoveEntry(item.Get());
 }

@@ -12,13 +12,15 @@ constexpr std::string_view kAttribute = "start_time", kAuto = "auto";
 
 }    // namespace
 
-bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time) {
+bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time, std::optional<bool> isSecond) {
     if (type == eZST_Specified) {
         if (time && !IsDateTime(*time)) return false;
-        if (time)
+        if (time) {
             specified_ = DateTimeToFileTime(*time);
-        else if (specified_ == kNoTime)
+            byZone_ = isSecond;
+        } else if (specified_ == kNoTime) {
             specified_ = OnClock(0);
+        }
         isSecond_ = ComesAgain(specified_);
     }
     type_ = type;
@@ -36,7 +38,8 @@ int64_t ItemStartTime::OnClock(int64_t afterStart) const {
 void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {
     const Value value = Get();
     if (value.type == eZST_Specified)
-        element->SetAttributeT(kAttribute, FormatSystemTime(FileTimeToDateTime(value.time)));
+        element->SetAttributeT(kAttribute, FormatSystemTime(FileTimeToDateTime(value.time)) +
+                                               (value.isSecond ? FormatZone(value.time, *value.isSecond) : ""));
     else if (value.type == eZST_Auto)
         element->SetAttributeT(kAttribute, kAuto);
     else
@@ -46,8 +49,9 @@ void ItemStartTime::Save(const XMLParse::XMLNodePtr& element) const {
 bool ItemStartTime::Load(const XMLParse::XMLNodePtr& element, std::string_view attribute) {
     const std::string text = GetNodeAttribute(element, attribute, "");
     if (EqualNoCase(text, kAuto)) return Set(eZST_Auto);
-    const std::optional<Z_DATETIME> time = ParseDateTimeText(text);
-    Set(time ? eZST_Specified : eZST_Off, time ? &*time : nullptr);
+    std::optional<bool> isSecond;
+    const std::optional<Z_DATETIME> time = ParseDateTimeText(text, &isSecond);
+    Set(time ? eZST_Specified : eZST_Off, time ? &*time : nullptr, isSecond);
     return time || text.empty();
 }
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <optional>
 
 #include "foundation/RefTime.h"
 #include "proptree/Node.h"
@@ -17,23 +18,24 @@ class ItemStartTime {
 public:
     struct Value {
         eZStartType type = eZST_Off;
-        int64_t time = 0;    // a local file time, or 100 ns since midnight: see DateTimeToFileTime
+        int64_t time = 0;                  // a local file time, or 100 ns since midnight: see DateTimeToFileTime
+        std::optional<bool> isSecond{};    // see ParseDateTimeText
     };
     Value Get() const {
         const eZStartType type = type_;
-        return {type, type == eZST_Specified ? specified_ : followed_};
+        return type == eZST_Specified ? Value{type, specified_, byZone_} : Value{type, followed_};
     }
 
     // The time counts only for eZST_Specified; null keeps the one that a client has given, else the list's. False: it
     // is no time, and nothing has changed.
-    bool Set(eZStartType type, const Z_DATETIME* time = nullptr);
+    bool Set(eZStartType type, const Z_DATETIME* time = nullptr, std::optional<bool> isSecond = {});
 
     // The specified time from which the others count; kNoTime: there is none.
     struct Leader {
         int64_t time = kNoTime;
         bool isSecond = false;    // see ClockTimeAfter
     };
-    Leader AsLeader() const { return {Get().time, isSecond_}; }
+    Leader AsLeader() const { return {Get().time, byZone_.load().value_or(isSecond_)}; }
 
     // The time at which the list comes to it, counted from that. Returns what it was until now.
     int64_t Follow(int64_t time, Leader leader) {
@@ -68,6 +70,7 @@ private:
     std::atomic<eZStartType> type_{eZST_Off};
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};    // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
+    std::atomic<std::optional<bool>> byZone_{};    // as in Value
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
     std::atomic<int64_t> usedUp_{kNoTime};
     std::atomic<uint64_t> usedUpIn_{0};

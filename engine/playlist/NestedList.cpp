@@ -90,12 +90,12 @@ bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     return IsSkipped(around, isCommand);
 }
 
-bool NestedList::IsBehindOther(PlaylistParts& list, int64_t startTime) {
+bool NestedList::IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start) {
     const NestedList outer = Around(list);
     if (!outer) return false;
-    const Item first = outer->scheduledStarts.FindOfTime(startTime, 0);
+    const Item first = outer->scheduledStarts.FindOfTime(start, 0);
     const bool isFirst = !first || IsSameItem(first->Identity(), list.owner.Identity());
-    return !isFirst || IsBehindOther(*outer.list_, startTime);
+    return !isFirst || IsBehindOther(*outer.list_, start);
 }
 
 bool NestedList::IsOnAir(PlaylistParts& list) {

@@ -20,9 +20,9 @@ constexpr std::chrono::milliseconds kLookAgain{40}, kHealthyDisk{200};
 constexpr int64_t kNear = kDay / 2;
 
 // Of two start times, one of which was the last to come. One may have a date and the other not.
-bool MeanSameMoment(int64_t a, int64_t b, int64_t now) {
-    if (a == b) return true;
-    const auto [ofDay, other] = std::minmax(a, b);
+bool MeanSameMoment(const ItemStartTime::Value& a, const ItemStartTime::Value& b, int64_t now) {
+    if (a.time == b.time) return !a.isSecond || !b.isSecond || a.isSecond == b.isSecond;
+    const auto [ofDay, other] = std::minmax(a.time, b.time);
     const bool isOfDay = other < 2 * kDay;    // 24:30 is half past midnight
     return ofDay < 2 * kDay && (other - ofDay) % kDay == 0 && (isOfDay || std::abs(other - now) < kNear);
 }
@@ -69,7 +69,7 @@ private:
 
 StartTime ScheduledStarts::OfTask(const Item& task) {
     const ItemStartTime::Value start = task->StartTime().Get();
-    return {.time = start.time, .rests = start.type != eZST_Specified};
+    return {.time = start.time, .rests = start.type != eZST_Specified, .isSecond = start.isSecond};
 }
 
 // True for an automatic entry that the list comes to in its order: it plays already, or what does stands between the
@@ -83,7 +83,7 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
     const int32_t index = list_.items.IndexOf(item), current = list_.items.IndexOf(list_.items.Current());
     int32_t leader = index;
     while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;
-    const int32_t first = list_.items.IndexOf(FindOfTime(list_.items.At(leader)->StartTime().Get().time, 0));
+    const int32_t first = list_.items.IndexOf(FindOfTime(list_.items.At(leader)->StartTime().Get(), 0));
     const std::optional<ScheduleEntry> start = list_.scheduler.Find(list_.items.At(leader).Get());
     const bool isMissed = start && start->runCount == 0;    // then the list still comes to it in its turn
     if (current > index || (!isMissed && current < (first >= 0 ? std::min(first, leader) : leader))) return false;
@@ -92,28 +92,29 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
 }
 
 // The first one from there on with that start time, which may be inside a nested list.
-Item ScheduledStarts::FindOfTime(int64_t time, int32_t from) const {
+Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from) const {
     const int64_t now = list_.scheduler.Time();
     ListHold hold(list_.locks, LockMode::Read, "FindOfTime");
     if (!hold || from < 0 || from >= list_.items.Count()) return nullptr;
     const std::vector<Item>& items = list_.items.Items();
     const auto found = std::find_if(items.begin() + from, items.end(), [&](const Item& other) {
         if (other->IsCommand() || !list_.items.IsToPlay(other)) return false;
-        if (other->Times().leads) return MeanSameMoment(other->StartTime().Get().time, time, now);
+        if (other->Times().leads) return MeanSameMoment(other->StartTime().Get(), start, now);
         const NestedList nested(other);
-        return nested && nested->scheduledStarts.FindOfTime(time, 0);
+        return nested && nested->scheduledStarts.FindOfTime(start, 0);
     });
     return found != items.end() ? *found : nullptr;
 }
 
 // The item there can't play: the next one of that time does, also inside this list or around it. Without a lock.
-void ScheduledStarts::LeaveTimeToNext(int64_t time, int32_t index) {
-    if (const Item next = FindOfTime(time, index + 1)) {
+void ScheduledStarts::LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index) {
+    if (const Item next = FindOfTime(start, index + 1)) {
         const NestedList nested(next);
+        const ItemStartTime::Value its = next->StartTime().Get();
         if (next->Times().leads)
-            Play({next, {StartTime::Item, next->StartTime().Get().time}});
+            Play({next, {.kind = StartTime::Item, .time = its.time, .isSecond = its.isSecond}});
         else if (nested)
-            nested->scheduledStarts.LeaveTimeToNext(time, -1);
+            nested->scheduledStarts.LeaveTimeToNext(start, -1);
     } else if (const NestedList outer = NestedList::Around(list_)) {
         int32_t place = -1;
         {
@@ -121,7 +122,7 @@ void ScheduledStarts::LeaveTimeToNext(int64_t time, int32_t index) {
             if (!hold) return;
             place = outer->items.IndexOf(outer->items.FindListItem(list_.owner.Identity()));
         }
-        if (place >= 0) outer->scheduledStarts.LeaveTimeToNext(time, place);
+        if (place >= 0) outer->scheduledStarts.LeaveTimeToNext(start, place);
     }
 }
 
@@ -138,10 +139,12 @@ bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
 std::vector<Item> ScheduledStarts::FindBreaksOfItsTime(const Item& item) const {
-    const int64_t time = item->StartTime().Get().time, now = list_.scheduler.Time();
+    const ItemStartTime::Value start = item->StartTime().Get();
+    const int64_t now = list_.scheduler.Time();
     std::vector<Item> breaks;
     for (const BreakList::Entry& entry : item->Breaks().Entries())
-        if (entry.hasClockTime && MeanSameMoment(entry.clockTime, time, now)) breaks.push_back(entry.item);
+        if (entry.hasClockTime && MeanSameMoment(entry.item->StartTime().Get(), start, now))
+            breaks.push_back(entry.item);
     return breaks;
 }
 
@@ -172,7 +175,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         return S_OK;
     }
     if (kind == StartTime::Follower) {
-        const Item first = FindOfTime(item->StartTime().Get().time, 0);    // a client's time comes first
+        const Item first = FindOfTime(item->StartTime().Get(), 0);    // a client's time comes first
         if (LeaveToList(item) || (first && list_.items.IndexOf(first) < list_.items.IndexOf(item))) return S_OK;
     }
     // A list that waits for the command executes it as it goes on there.
@@ -183,7 +186,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
     }
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
     if (kind == StartTime::Item && !item->IsCommand()) {    // the first one starts, and the others follow in order
-        const int64_t time = item->StartTime().Get().time;
+        const ItemStartTime::Value time = item->StartTime().Get();
         const Item first = FindOfTime(time, 0);
         if ((first && first != item) || NestedList::IsBehindOther(list_, time)) return S_OK;
     }
@@ -194,7 +197,8 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
 // An automatic time moves with others.
 bool ScheduledStarts::Start::HasMoved() const {
     const ItemStartTime::Value now = item->StartTime().Get();
-    return due.kind == StartTime::Follower ? now.type != eZST_Auto : now.type != eZST_Specified || now.time != due.time;
+    if (due.kind == StartTime::Follower) return now.type != eZST_Auto;
+    return now.type != eZST_Specified || now.time != due.time || now.isSecond != due.isSecond;
 }
 
 HRESULT ScheduledStarts::Play(Start start) {
@@ -256,7 +260,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
             return S_OK;
         }
         if (kind == StartTime::Item)
-            list_.Later({}, [this, time = start.due.time, index] { LeaveTimeToNext(time, index); });
+            list_.Later({}, [this, time = item->StartTime().Get(), index] { LeaveTimeToNext(time, index); });
         return E_FAIL;
     }
     list_.starter.EndWaits();    // one that is still late has lost its time

@@ -22,7 +22,7 @@ public:
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
     HRESULT SchedulerPosSet_I(IZItem* item, const StartTime& due) override;
-    ItemList::Item FindOfTime(int64_t time, int32_t from) const;
+    ItemList::Item FindOfTime(const ItemStartTime::Value& start, int32_t from) const;
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
 
 private:
@@ -42,7 +42,7 @@ private:
     std::vector<ItemList::Item> FindBreaksOfItsTime(const ItemList::Item& item) const;
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
-    void LeaveTimeToNext(int64_t time, int32_t index);
+    void LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index);
 
     PlaylistParts& list_;
 };

@@ -45,7 +45,10 @@ void Timetable::Add(IZItem* item, const StartTime& start, int64_t now) {
     entry.start = start;
     entry.time = FileTimeToDateTime(start.time);
     const bool comes = Plan(entry, now);
-    if (!start.leader && (IsDaily(entry) || !comes)) entry.began = OnPresentClock(comes ? entry.due - kDay : entry.due);
+    if (!start.leader && (IsDaily(entry) || !comes)) {
+        const int64_t last = comes ? entry.next - kDay : entry.next;
+        entry.began = OnPresentClock(last, start.isSecond.value_or(false));
+    }
     Insert(std::move(entry), comes);
 }
 
@@ -191,7 +194,7 @@ bool Timetable::Plan(ScheduleEntry& entry, int64_t now) {
         entry.last = entry.next;
     // When summer time ends the same hour comes twice.
     if (IsDaily(entry) && entry.next == entry.last) entry.next += kDay;
-    entry.due = entry.next;
+    entry.due = entry.start.isSecond ? OnPresentClock(entry.next, *entry.start.isSecond) : entry.next;
     return entry.next != entry.last && IsAhead(entry.due, now);
 }
 
@@ -271,7 +274,7 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
             const bool isLast = InMilliseconds(passed) >= InMilliseconds(lastFilm) &&
                                 (!entry.start.isCommand || InMilliseconds(passed) == InMilliseconds(lastCommand));
             comes = isItem ? isLast : jump.to - passed <= std::max(kLateTask, jump.byZone);
-            entry.next = passed;
+            entry.next += passed - due;
             entry.due = isItem ? jump.to : passed;
             entry.began = kNoTime;
         }

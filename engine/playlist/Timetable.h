@@ -30,8 +30,9 @@ struct StartTime {
     // Only for a follower. It counts by the time that passes, however the clock is set meanwhile.
     IZItem* leader = nullptr;
     int64_t behind = 0;
-    bool isCommand = false;    // in the list
-    bool rests = false;        // a client has taken the task's time away, or skips the item; that may end
+    bool isCommand = false;            // in the list
+    bool rests = false;                // a client has taken the task's time away, or skips the item; that may end
+    std::optional<bool> isSecond{};    // see ParseDateTimeText
 
     bool operator==(const StartTime&) const = default;
 };

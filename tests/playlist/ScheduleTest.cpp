@@ -2680,6 +2680,52 @@ TEST(ScheduleInSummerTime, TellsWhenItemsOfTheHourThatComesTwiceEnd) {
     tzset();
 }
 
+// Two films at 02:30, the second one an hour later. The list has them before, or between the two, from a saved
+// document.
+TEST(ScheduleInSummerTime, AZoneTellsWhichTimeOfTheHourThatComesTwiceIsMeant) {
+    using namespace std::chrono;
+    static std::atomic<minutes> shown;
+    static std::atomic<steady_clock::time_point> since;
+    const auto showUtc = [](minutes time) {
+        shown = time;
+        since = steady_clock::now();
+    };
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    for (const minutes begin : {20min, 40min}) {
+        SCOPED_TRACE(testing::Message() << begin.count() << " minutes past midnight UTC");
+        ScheduledPass list;
+        showUtc(begin);
+        SetWallClock([] {
+            return WallTime(sys_days(2031y / October / 26)) + shown.load() + (steady_clock::now() - since.load());
+        });
+        const std::string film = "<file path='" + MakeClip({.frames = 50}) + "' ";
+        const BStr document("<list><file path='red'/>" + film +
+                            "in='0.4' out='0.6' start_time='2031-10-26T00:30:00Z'/>" + "<file path='red'/>" + film +
+                            "in='0.8' out='1' start_time='2031-10-26T01:30:00Z'/></list>");
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        BStr saved;
+        list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr);
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, saved, nullptr), S_OK);
+        std::atomic<minutes> second{0min};
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 20) second = shown.load();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        for (const minutes time : {30min, 60min, 90min}) {
+            if (time < begin) continue;
+            showUtc(time);
+            if (time == 30min) list.WaitForPicture(14);
+            list.record.WaitForFrames(list.record.Frames().size() + 20);    // the scheduler has looked
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(second.load(), 90min);
+        EXPECT_EQ(list.Pictures(), begin < 30min ? "10-14 20-24" : "20-24");
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // On the real clock.
 TEST(ScheduleUnderEdits, GoesOnAndLetsTheListEnd) {
     const int before = ModuleLock::Count();

@@ -158,11 +158,11 @@ TEST_F(TimetableTest, FollowersCountTheTimeThatPasses) {
         EXPECT_EQ(table.TakeFirst(now).Get(), leader);
 
         now += 10 * kMinute;
-        JumpTo("2024/02/28 14:10:00");    // summer time begins
+        JumpTo("2024/02/28 14:10:00", 60 * kMinute);    // summer time begins
         EXPECT_EQ(table.UntilStart(first, now), 20 * kMinute);
         now += 20 * kMinute;
         EXPECT_EQ(table.TakeFirst(now).Get(), first);
-        JumpTo("2024/02/28 13:30:00");    // and ends
+        JumpTo("2024/02/28 13:30:00", -60 * kMinute);    // and ends
         EXPECT_EQ(table.UntilStart(first, now), 0);
         EXPECT_EQ(table.UntilStart(second, now), 60 * kMinute);
 
