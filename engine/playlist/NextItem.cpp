@@ -428,9 +428,13 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
 Item NextItem::FindUnscheduled(Item item) const {
     for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
         item = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
-        if (item && UntilStart(item) <= 0) return item;
+        if (item && UntilStart(item) <= 0 && !IsMissing(item)) return item;
     }
     return nullptr;
+}
+
+bool NextItem::MayPassOver(const Item& awaited) const {
+    return RuleNow(awaited) == WaitRule::Skip && FindUnscheduled(awaited);
 }
 
 // At its turn, which comes when the current item has ended.
@@ -769,7 +773,9 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
         film = list_.items.FindNextPlayable(film, true);
     const bool isInFront = film && film != awaited && !film->IsCommand() && RuleNow(film) == WaitRule::Play;
-    const Item next = isThere && !isInFront ? awaited : following;
+    Item next = isThere && !isInFront ? awaited : following;
+    if (RuleNow(next) == WaitRule::Skip)
+        if (const Item unscheduled = FindUnscheduled(next)) next = unscheduled;
     if (const Wait wait = FindWait(next); wait.Now() != WaitRule::Play) {
         const bool pauses = wait.rule == WaitRule::PauseIn || wait.rule == WaitRule::PauseOut;
         if (pauses) return PLAYLIST_S_STAY;    // since a moment ago

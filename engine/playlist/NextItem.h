@@ -44,6 +44,7 @@ public:
     int64_t UntilStart(const ItemList::Item& item) const;
     bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now
     bool StopsBefore(const ItemList::Item& awaited) const;    // and stop until then
+    bool MayPassOver(const ItemList::Item& awaited) const;    // by its rule, since something else can play now
     // The list is about to go on air in its turn: from an item whose rule is "skip" to what plays in its place.
     void PassOverEarly();
     // From a command to the item that it stands for, which goes on.

@@ -497,7 +497,7 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
     if (!hold || !IsToCome(awaited)) return true;
     if (awaited->IsCommand() && list_.scheduler.IsDue(awaited.Get())) return false;    // the clock goes on with it
-    return list_.next.UntilStart(awaited) <= 0;
+    return list_.next.UntilStart(awaited) <= 0 || list_.next.MayPassOver(awaited);
 }
 
 // The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What
@@ -532,6 +532,7 @@ void PlayControl::ReviewWait() {
     } else if (awaited->IsPlaylistItem()) {
         list_.next.ReenterAwaited(awaited);
     }
+    if (awaited == list_.items.Current()) list_.next.PassOverEarly();
     SetPlayState_I(-1);
 }
 

@@ -2345,6 +2345,42 @@ TEST_F(Schedule, WaitsWhenThereIsNothingToSkipToOrToStayOn) {
     EXPECT_EQ(State(), eZS_Stopped);
 }
 
+TEST_F(Schedule, PlaysWhatComesWhileThereIsNothingToSkipTo) {
+    for (const std::string background : {"blue", ""})
+        for (const std::string how : {"added", "added while a command is awaited", "added behind a removal",
+                                      "freed from its time", "added, but missing"}) {
+            SCOPED_TRACE(how + (background.empty() ? ", without a background" : ""));
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", "skip");
+            list.Set("object::background", background);
+            list.Set("object::file.check_at_add", "false");
+            const bool isRemoved = how == "added behind a removal", isMissing = how == "added, but missing";
+            const ComPtr<IZItem> first = list.AddPictures(0, isRemoved ? 50 : 5);
+            if (how == "added while a command is awaited")
+                list.AddGain("13:00:00");
+            else
+                list.StartAt(list.AddPictures(10, 15), "13:00:00");
+            const ComPtr<IZItem> last = list.AddPictures(20, 25);
+            list.StartAt(last, "14:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            if (isRemoved) list.playlist->PlaylistRemove(first.Get());
+            list.WaitForState(background.empty() ? eZS_Paused : eZS_Stopped);
+            if (how == "freed from its time")
+                last->ItemStartTimeSet(nullptr, eZST_Off);
+            else if (isMissing)
+                list.Add("/nothere.mkv");
+            else
+                list.AddPictures(20, 25);
+            if (isMissing) {
+                list.record.WaitForEvent("openfailed 0x80070002");
+                list.SetClock("13:00:00");
+            }
+            list.WaitForPicture(isMissing ? 14 : 24);
+            EXPECT_TRUE(list.Pictures().ends_with(isMissing ? " 10-14" : " 20-24") || isRemoved) << list.Pictures();
+            EXPECT_THAT(list.record.Events(), Not(Contains("gain -6")));
+        }
+}
+
 TEST_F(Schedule, ShowsNothingBeforeItsTimeWhenThereIsNothingToSkipTo) {
     Set("loop", "false");
     Set("rate_control", "1");
