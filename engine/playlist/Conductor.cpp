@@ -173,6 +173,7 @@ void Conductor::Look() {
         BridgeSilence(playing);
         StartBreaksInSilence(playing);
         LeaveLostFeed(playing);
+        LeaveSkippedList(playing);
     }
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
         silent_ = {};
@@ -278,6 +279,14 @@ void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
         if (list_.play.StandsAtEnd()) list_.play.HoldLastPicture(source.Get(), true);    // the feed sends none
         return hr;
     });
+}
+
+// It plays to its end, but nobody waits for a start time inside it.
+void Conductor::LeaveSkippedList(const ItemList::Item& playing) {
+    const NestedList nested(playing);
+    if (!nested || !playing->IsSkipped() || !nested.Waits() || list_.owner.ListState() != eZS_Running) return;
+    TellOnly(Fact::End, playing->InnerObject().Get(),
+             [this, playing] { return list_.next.TakeEnd(playing->InnerObject().Get(), false, Stretch(playing)); });
 }
 
 void Conductor::EndSilence() {

@@ -80,6 +80,7 @@ private:
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostFeed(const ComPtr<CCoZItem>& playing);
+    void LeaveSkippedList(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);
 

@@ -9,7 +9,8 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-NestedList::NestedList(const Item& item) : NestedList(item->InnerObject().As<IZContainerItem_I>()) {}
+NestedList::NestedList(const Item& item)
+    : NestedList(item ? item->InnerObject().As<IZContainerItem_I>() : ComPtr<IZContainerItem_I>()) {}
 
 NestedList::NestedList(const ComPtr<IZContainerItem_I>& list) : owner_(list) {
     if (list) list_ = &static_cast<CCoZPlaylist*>(list.Get())->List();    // no other class has that interface
@@ -33,6 +34,11 @@ bool NestedList::IsOpen() const {
     const bool hasLostSignal = source->Phase() == ePP_Opening && ItemStarter::IsRemote(source);
     if (!list_->IsPlaying()) return !hasLostSignal && list_->starter.HasOpenFirst();
     return !hasLostSignal && list_->starter.ReadinessOf(source) < Readiness::Closed;
+}
+
+bool NestedList::Waits() const {
+    const NestedList inner(list_->items.Current());
+    return list_->play.Waits() || (inner && list_->IsPlaying() && inner.Waits());
 }
 
 bool NestedList::IsAwaited(PlaylistParts& list) {

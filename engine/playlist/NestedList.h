@@ -21,6 +21,7 @@ public:
 
     ItemList::Item Source() const;    // what it stands on; empty: nothing
     bool IsOpen() const;              // and that is open, so that it only has to be started
+    bool Waits() const;               // on air, for a start time inside it
 
     // From inside: the list around this one plays, and stands still until this one is open.
     static bool IsAwaited(PlaylistParts& list);

@@ -2131,6 +2131,28 @@ TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
     }
 }
 
+TEST_F(Schedule, NobodyWaitsInsideAListThatIsToBeSkipped) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"})
+        for (const bool waits : {false, true}) {
+            SCOPED_TRACE(rule + (waits ? ", skipped in its wait" : ", skipped before"));
+            ScheduledPass list;
+            list.AddPictures(0, 5);
+            const ComPtr<IZItem> nested = list.Add("", "playlist");
+            nested.As<IZProps>()->PropsSet(u"object::schedule_waitstart", BStr(rule));
+            const ComPtr<IZPlaylist> outer = std::exchange(list.playlist, nested.As<IZPlaylist>());
+            list.AddPictures(5, 15);
+            list.StartAt(list.AddPictures(30, 35), "13:00:00");
+            list.playlist = outer;
+            list.AddPictures(40, 45);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(waits ? 14 : 6);
+            if (waits) list.record.WaitForFrames(list.record.Frames().size() + 10);
+            nested.As<IZProps>()->PropsSet(u"skip", u"true");
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-14( 30)? 40-44"));
+        }
+}
+
 TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
     ScheduledPass list;
     list.AddPictures(0, 25);
