@@ -266,7 +266,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
         if (entry.start.leader) continue;
         const int64_t passed = passedTime(entry);
         const bool isItem = entry.start.kind == StartTime::Item;
-        if (entry.began != kNoTime) entry.began += shift;
+        // What follows it keeps its distance. But a clock that was slow is right about all that it has passed over.
+        if (entry.began != kNoTime) entry.began += entry.ranAt == kNoTime ? jump.byZone : std::min(shift, jump.byZone);
         for (int64_t* run : {&entry.last, &entry.ranAt})
             if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
@@ -289,9 +290,13 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
     }
     for (auto [due, entry] : entries) {
         if (!entry.start.leader) continue;
+        const ScheduleEntry* leader = Find(entry.start.leader);
         const bool isOverdue = due <= jump.from && came.contains(due);
+        const bool isPassed = !isOverdue && isDue(entry) && leader && leader->began != kNoTime &&
+                              entry.round != leader->round && leader->began + entry.start.behind <= jump.to;
         if (isOverdue) entry.due += shift;
-        const bool comes = isOverdue || Plan(entry, jump.to);
+        if (isPassed) entry.due = jump.to;
+        const bool comes = isOverdue || isPassed || Plan(entry, jump.to);
         Insert(std::move(entry), comes);
     }
 }

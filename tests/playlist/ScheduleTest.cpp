@@ -620,6 +620,29 @@ TEST_F(Schedule, StartsAnItemWhenTheClockIsSetPastItsTime) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+// It counts from a programme that has been cut short: one that the clock has started, or one from before the list.
+TEST_F(Schedule, StartsAnAutomaticItemWhenTheClockIsSetPastItsTime) {
+    for (const bool hasRun : {false, true}) {
+        SCOPED_TRACE(hasRun);
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", "stop");
+        const ComPtr<IZItem> programme = list.Add("red", "out=1200");
+        list.AddPictures(0, 5);
+        list.AddPictures(10, 15)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.StartAt(programme, hasRun ? "12:00:01" : "2024/05/17 11:50:00");
+        if (hasRun) {
+            list.SetClock("12:00:01");
+            list.WaitForState(eZS_Running);
+        }
+        ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Stopped);
+        list.SetClock("12:30:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14");
+    }
+}
+
 // Films 0-4, 10-14 and 20-24, of which the second is awaited.
 struct ListThatWaits : ScheduledList {
     explicit ListThatWaits(const std::string& rule) {
