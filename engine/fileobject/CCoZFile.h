@@ -272,7 +272,8 @@ private:
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
-    double InputRate() override { return Formats().GetVideo(eZFT_Input).dblRate; }
+    double InputRate() { return Formats().GetVideo(eZFT_Input).dblRate; }
+    double TimecodeRate() override;
     ComPtr<IZFrame> WithGivenTimecode(const ComPtr<IZFrame>& frame);
     double FrameLength();    // seconds
 

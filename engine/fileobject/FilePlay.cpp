@@ -479,9 +479,15 @@ bool CCoZFile::WaitsForFade() {
     return true;
 }
 
+double CCoZFile::TimecodeRate() {
+    const double rate = InputRate();
+    const bool isSound = rate <= 0 && Formats().GetAudio(eZFT_Input).nChannels > 0;
+    return isSound ? kRateWithoutPictures : rate;
+}
+
 // The opening turns them into seconds.
 HRESULT CCoZFile::KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
-    if (readers_.Current()) return FILE_E_WRONG_STATE;    // it has no pictures, so there is no rate to come
+    if (readers_.Current()) return FILE_E_WRONG_STATE;    // no opening would read them
     LockGuard hold(PropsLock(), "FileInOutSetTC");
     const XMLNodePtr file = Tree().GetPropsNode("file");
     for (auto [name, point] : {std::pair("tc_in", in), std::pair("tc_out", out)})

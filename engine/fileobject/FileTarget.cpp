@@ -1028,7 +1028,7 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
         return;
     }
     TimecodeState timecodes;
-    timecodes.SetRate(rate > 0 ? rate : 25);
+    timecodes.SetRate(rate > 0 ? rate : kRateWithoutPictures);
     timecodes.SetStart(start, false);
     for (auto [timecode, seconds] : {std::pair("tc_in", "in"), std::pair("tc_out", "out")}) {
         const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, timecode, ""), 0);
@@ -1039,18 +1039,19 @@ void CCoZFile::ResolveItemTimecodes(const XMLNodePtr& target, double rate) {
 // Points that were given as texts or timecodes count at the rate of the file, which only its reader knows.
 void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
     Z_VID_PROPS video{};
-    if (FAILED(QueryFor<IZPacker_I>(reader)->PackerFormatGet_I(&video, nullptr)) || video.dblRate <= 0) return;
+    if (FAILED(QueryFor<IZPacker_I>(reader)->PackerFormatGet_I(&video, nullptr))) return;
+    const double rate = video.dblRate > 0 ? video.dblRate : kRateWithoutPictures;
     std::string start = GetNodeAttribute(target, "start_timecode", "");
     if (start.empty()) PropsGetAny(reader, "info::start_timecode", &start);
     TimecodeState timecodes;
-    timecodes.SetRate(video.dblRate);
+    timecodes.SetRate(rate);
     timecodes.SetStart(start, false);
     for (std::string_view name : {"in", "out"}) {
         const std::string kept = std::string(name) + "_text";
-        if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, kept, ""), video.dblRate))
+        if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, kept, ""), rate))
             SetNodeAttribute(target, name, *seconds);
         target->RemoveAttribute(kept);
-        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, "tc_" + std::string(name), ""), video.dblRate);
+        const Z_TIMECODE given = ParseTimeText(GetNodeAttribute(target, "tc_" + std::string(name), ""), rate);
         if (IsValidTimecode(given)) SetNodeAttribute(target, name, timecodes.TimecodeToSeconds(&given, 0));
     }
 }

@@ -3,8 +3,6 @@
 #include <nolvaret/BStr.h>
 
 #include "foundation/FrameRuntime.h"
-#include "foundation/Paths.h"
-#include "foundation/TextTools.h"
 #include "proptree/XmlWriter.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
@@ -76,7 +74,6 @@ HRESULT FrameGrabber::OpenReader(const std::string& target) {
     if (HRESULT hr = CreateLocalReaderObject(CLSID_ZDecoderReader, &reader_); FAILED(hr)) return hr;
     LaunchServerProcessEx(reader_.Get(), tree_);
     std::string params = SaveToStream(tree_.GetPropsNode("file"));
-    if (EqualNoCase(FindFileExtension(target), ".mp3")) params += " audio_track=-1";
     params += " frameget_maxtime=" +
               GetNodeAttribute(tree_.FindPropsNode("object"), server_options::kFrameGetMaxTime.path, "");
     reader_->FileNameSet(BStr(target), BStr(params));

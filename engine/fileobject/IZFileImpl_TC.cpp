@@ -14,7 +14,7 @@ bool IsGiven(const Z_TIMECODE* timecode) { return timecode && IsValidTimecode(*t
 
 template <class Body>
 auto IZFileImpl_TC::WithTimecodes(Body body) {
-    const double rate = InputRate();
+    const double rate = TimecodeRate();
     Hold hold(lock_);
     timecodes_.SetRate(rate);
     return body(timecodes_);
@@ -40,7 +40,7 @@ void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
 HRESULT IZFileImpl_TC::FrameFind_I(const Z_TIMECODE* timecode, double* seconds) {
     return ComCall([&] {
         constexpr double kInside = 0.003;
-        const double fps = InputRate();
+        const double fps = TimecodeRate();
         if (IsGiven(timecode) && fps <= 0) return FILE_E_WRONG_STATE;
         *seconds = TimecodeToSeconds(timecode, 0);
         if (IsGiven(timecode) && fps - std::floor(fps) > 0.001) *seconds += kInside;
@@ -68,7 +68,7 @@ HRESULT IZFileImpl_TC::FileInOutSet(double in, double out) {
 
 HRESULT IZFileImpl_TC::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     return ComCall([&] {
-        if (InputRate() <= 0 && (IsGiven(in) || IsGiven(out))) {
+        if (TimecodeRate() <= 0 && (IsGiven(in) || IsGiven(out))) {
             const HRESULT hr = KeepInOutTC(IsGiven(in) ? in : nullptr, IsGiven(out) ? out : nullptr);
             if (SUCCEEDED(hr)) inOutByTimecode_ = true;
             return hr;

@@ -37,7 +37,7 @@ public:
 
 protected:
     virtual PropertyTree& Tree() = 0;
-    virtual double InputRate() = 0;    // frames per second of what comes in; 0: unknown
+    virtual double TimecodeRate() = 0;    // frames per second; 0: unknown
     virtual HRESULT FileInOutSet_I(double in, double out) = 0;
     // Points that came before the rate was known; null: that one stays. Whoever can keep them does.
     virtual HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out);

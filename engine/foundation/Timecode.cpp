@@ -233,7 +233,7 @@ int64_t FrameNumberAt(double seconds, double fps) {
 
 std::optional<double> TimecodeTextToSeconds(std::string_view text, double fps) {
     if (text.find(':') == std::string_view::npos) return std::nullopt;
-    if (fps <= 0) fps = 25;
+    if (fps <= 0) fps = kRateWithoutPictures;
     const Z_TIMECODE timecode = ParseTimeText(text, fps, DropFrame::Yes);
     return static_cast<double>(TimecodeToFrames(timecode, fps, DropFrame::Yes)) / ExactRate(fps);
 }

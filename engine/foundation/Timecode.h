@@ -47,8 +47,10 @@ double ExactRate(double fps);
 // most half a frame.
 int64_t FrameNumberAt(double seconds, double fps);
 
+constexpr double kRateWithoutPictures = 25;    // at which the timecodes of a film with only sound count
+
 // Seconds of an in point, out point or duration that is given as a timecode; nothing when the text has no ":" and so
-// holds seconds already. Rate 0 counts as 25.
+// holds seconds already. Rate 0: there are no pictures, or it is unknown.
 std::optional<double> TimecodeTextToSeconds(std::string_view text, double fps);
 
 }    // namespace nolvaret

@@ -433,7 +433,7 @@ std::optional<double> CCoZPlaylist::TurnSteps() {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     double position = 0;
     list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, &position);
-    const double picture = ToSeconds(FpsToFrameDuration(InputRate(), 40 * kMillisecond));
+    const double picture = ToSeconds(FpsToFrameDuration(TimecodeRate(), 40 * kMillisecond));
     const double rate = playing ? playing->RateIn(list_.Rate()) : rate_.load();
     const std::optional<double> ahead = TurnSteps_I(position, std::copysign(picture, rate));
     const bool hasPlace = playing && !TakesNoTime(owner, playing) && !playing->NeedsItemTime();
@@ -453,7 +453,7 @@ void CCoZPlaylist::PassRate(const Item& item) {
 }
 
 // Of a stopped list that of the film to come: what comes in is the background.
-double CCoZPlaylist::InputRate() {
+double CCoZPlaylist::TimecodeRate() {
     const Item current = ListState() <= eZS_Stopped ? list_.items.Current() : Item();
     const double own = current ? current->Range().inputRate : 0;
     return own > 0 ? own : Formats().GetVideo(eZFT_Input).dblRate;

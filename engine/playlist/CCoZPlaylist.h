@@ -196,7 +196,7 @@ private:
     void PassRate(const ItemList::Item& item);
     std::optional<double> TurnSteps();
     std::optional<int64_t> PlaceOf(IUnknown* source, int64_t frameTime) override;
-    double InputRate() override;
+    double TimecodeRate() override;
     HRESULT FileInOutSet_I(double in, double out) override;
 
     // ---- Formats, properties and documents ----

@@ -343,6 +343,7 @@ HRESULT ZDecoderReader::Grab(double position, IZFrame** frame) {
         deadline = opening.deadline;
     }
     if (grabber_->Source().IsNetwork()) return FILE_E_NETWORK;
+    if (grabber_->Source().Status().videoTracks == 0) return FILE_E_NO_VIDEO;
     return grabber_->Grab(position, deadline, frame);
 }
 

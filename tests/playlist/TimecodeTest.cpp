@@ -274,6 +274,25 @@ TEST(Timecodes, AreKeptOrRefusedUntilTheRateIsKnown) {
     EXPECT_EQ(list.Play(), "40-49");
 }
 
+TEST(Timecodes, OfASongCountAtTwentyFive) {
+    const std::string song = MakeClip({.name = "song.mp3", .frames = 0, .soundSeconds = 4, .sound = "-c:a libmp3lame"});
+    const Z_TIMECODE in = ParseTimeText("00:00:01:10", 25), out = ParseTimeText("00:00:02:05", 25);
+    for (const char* isOpened : {"true", "false"}) {
+        SCOPED_TRACE(isOpened);
+        OnePass list;
+        list.Set("object::file.check_at_add", isOpened);
+        const ComPtr<IZItem> item = list.Add(song);
+        ComPtr<IZFrame> picture;
+        EXPECT_EQ(item->FileFrameGet(1, 0, picture.Put()), FILE_E_NO_VIDEO);
+        ASSERT_EQ(item->FileInOutSetTC(&in, &out), S_OK);
+        list.Play();
+        double from = 0, to = 0;
+        item->FileInOutGet(&from, &to, nullptr);
+        EXPECT_THAT(std::pair(from, to), testing::Pair(1.4, 2.2));
+        EXPECT_EQ(list.FramesBetween("start", "EOF"), 24);    // 30 a second
+    }
+}
+
 TEST(ListTime, IsOnEveryFrameAroundASkip) {
     OnePass list;
     list.Set("active_frc", "1");
