@@ -5,12 +5,14 @@
 #include <cstdlib>
 #include <filesystem>
 #include <sstream>
+#include <string_view>
 #include <utility>
 
 namespace nolvaret {
 namespace {
 
 constexpr int64_t kLongest = int64_t{1} << 40;    // bytes
+constexpr double kRounding = 0.05;                // seconds: of all lengths in a playlist together
 
 // Of a line such as `#EXT-X-MAP:URI="header.mp4",BYTERANGE="700@0"`.
 std::string ValueOf(const std::string& name, const std::string& line) {
@@ -26,6 +28,13 @@ std::string Resolve(const std::string& address, const std::string& line) {
     if (line.starts_with('/'))
         return address.substr(0, host == address.npos ? address.find(':') + 1 : address.find('/', name)) + line;
     return address.substr(0, address.rfind('/', address.find('?')) + 1) + line;
+}
+
+// The length that is told at that place.
+void Lengthen(std::string* text, size_t at, double seconds) {
+    const size_t from = at + std::string_view("#EXTINF:").size(), end = text->find_first_of(",\n", from);
+    const double length = std::atof(text->c_str() + from) + seconds;
+    if (length > 0) text->replace(from, end - from, std::to_string(length));
 }
 
 // "SIZE@OFFSET", or only the size of what follows the part before.
@@ -81,6 +90,11 @@ SegmentList::SegmentList(const std::string& told, std::string from) : address(st
         end = range ? range->offset + range->size : 0;
         range.reset();
     }
+    // By these lengths FFmpeg tells when a segment begins, and leaves out what is decoded before: its key frame, if
+    // that was rounded up.
+    if (isLive || segments.size() < 2) return;
+    Lengthen(&text, text.rfind("#EXTINF:"), kRounding);
+    Lengthen(&text, text.find("#EXTINF:"), -kRounding);
 }
 
 }    // namespace nolvaret

@@ -1524,6 +1524,29 @@ TEST(Stream, AFilmInSegmentsGoesBackToItsStart) {
     }
 }
 
+// Also where its times are a little lower than the playlist's.
+TEST(Stream, APositionInAFilmIsFoundInItsSegment) {
+    const std::string film =
+        MakeClip({.name = "rounded.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string prefix = CutIntoSegments(film, "rounded");
+    std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+    for (int i = 0; i < 6; ++i) list += "#EXTINF:1.001,\n" + std::to_string(i) + ".ts\n";
+    std::atomic<int> last{-1}, stepsBack{0};
+    Server server("", true, [&](const std::string& request) {
+        if (request.find(".m3u8") != request.npos) return Found(list + "#EXT-X-ENDLIST\n");
+        if (request.empty()) return std::string();    // it has hung up already
+        const int number = request[5] - '0';
+        stepsBack += number <= last.exchange(number);
+        return Found(ReadWholeFile(prefix + request[5]));
+    });
+    Player player(server.Url("http") + "/list.m3u8");
+    player.PlayToEnd();
+    player.receiver->Forget();
+    player.file->FilePosSet(2.48, 0);
+    EXPECT_EQ(player.receiver->WaitFor(1).number, 62);
+    EXPECT_EQ(stepsBack, 1);
+}
+
 TEST(Stream, FragmentsMayLieInOneFile) {
     // The second can't become a transport stream, and is read in a row.
     for (const char* sound : {"-c:a aac", "-c:a flac -strict -2"}) {
