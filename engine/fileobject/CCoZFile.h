@@ -302,6 +302,7 @@ private:
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     bool Repeats();
+    bool LeavesLostFilm();
     void RewindReader(IUnknown* reader);
     bool CanStand(IUnknown* source) override;
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
@@ -390,6 +391,7 @@ private:
     std::atomic<bool> awaitsTurn_{false};        // since it was over then
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
     std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
+    std::atomic<uint64_t> lostIn_{0};            // the one that ends early, since its disk gives nothing more
     std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which goes on, or takes over, behind its last frame
     std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
 

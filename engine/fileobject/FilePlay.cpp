@@ -782,6 +782,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     if (WaitsForFade()) return PACKER_E_NOT_NOW;
     watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
+    if (direction > 0 && LeavesLostFilm()) direction = -1;
     const ComPtr<IZFile> reader = QueryFor<IZFile>(source);
     if (double now = 0; reader && SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)))
         KeepTrueDuration(Tree(), TargetPath(), now);
@@ -856,8 +857,20 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
     return isInNextPass ? S_FALSE : hr;    // which begins with the frame that came behind the range
 }
 
-// A stream only goes on.
-bool CCoZFile::Repeats() { return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget(); }
+// A stream only goes on, and a film that is lost ends.
+bool CCoZFile::Repeats() {
+    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && lostIn_ != stretch_;
+}
+
+// With nothing else to play it stands, and repeats as soon as its disk answers.
+bool CCoZFile::LeavesLostFilm() {
+    uint64_t lost = stretch_;
+    if (lostIn_ != lost) return false;
+    const auto player = FilmPlayer();
+    const bool canBeLeft = player && player->FilmCanBeLeft_I(Identity()) == S_OK;
+    if (!canBeLeft) lostIn_.compare_exchange_strong(lost, 0);
+    return canBeLeft;
+}
 
 void CCoZFile::RewindReader(IUnknown* reader) {
     position_ = GetNextItemInOut(reader, Tree().Get("file::in_preroll", 0.0), -1, rate_, Tree().GetPropsNode("file"));

@@ -66,6 +66,8 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     virtual HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) = 0;
     // S_OK: the same film comes again behind its end.
     virtual HRESULT FilmRepeats_I(IUnknown* source) = 0;
+    // S_OK: when the film is left, something else can play.
+    virtual HRESULT FilmCanBeLeft_I(IUnknown* source) = 0;
     // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
     virtual bool FilmIsSeen_I() = 0;    // what the player receives now goes on air, and isn't dropped

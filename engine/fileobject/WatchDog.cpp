@@ -189,6 +189,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
+        file_.lostIn_ = file_.stretch_.load();
         *hasFailed = true;
         endsOnAir_ = broken.As<IZLink_I>();
         return false;

@@ -884,6 +884,16 @@ HRESULT CCoZPlaylist::FilmRepeats_I(IUnknown* source) {
     return IsCurrentItem(current, source) && list_.next.FindFollowing(current) == current ? S_OK : S_FALSE;
 }
 
+HRESULT CCoZPlaylist::FilmCanBeLeft_I(IUnknown* source) {
+    const Item playing = list_.GetPlayingItem();
+    if (!IsCurrentItem(playing, source)) return S_FALSE;
+    if (list_.starter.HasOther(playing)) return S_OK;
+    ComPtr<IUnknown> outer;
+    if (!list_.IsLoop()) PackerReceiverGet_I(nullptr, outer.Put());    // this list ends with the film
+    const auto player = outer.As<IZFilmPlayer_I>();
+    return player ? player->FilmCanBeLeft_I(Identity()) : S_FALSE;
+}
+
 HRESULT CCoZPlaylist::FilmChanged_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;

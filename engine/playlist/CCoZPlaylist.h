@@ -78,6 +78,7 @@ public:
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
     HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
+    HRESULT FilmCanBeLeft_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
     bool FilmIsSeen_I() override { return !list_.WaitsForItsTurn(); }
     bool FilmIsHeld_I() override { return ListState() == eZS_Paused; }

@@ -555,9 +555,12 @@ bool ItemStarter::AwaitsSender(const Item& next) const {
 }
 
 bool ItemStarter::HasSubstitute(const Item& playing) const {
-    if (!IsRemote(playing)) return false;
+    return IsRemote(playing) && (playing->HasWaitingTarget() || HasOther(playing));
+}
+
+bool ItemStarter::HasOther(const Item& playing) const {
+    if (playing->IsBreak()) return true;    // its item goes on
     const Item current = list_.items.Current();
-    if (playing->IsBreak() || playing->HasWaitingTarget()) return true;    // its item goes on, or the same one
     const std::vector<Item> candidates = FindCandidates(FindNext(current));
     return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
 }

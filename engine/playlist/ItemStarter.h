@@ -153,6 +153,7 @@ public:
 
     // Something else can play in place of an item that a network or another object sends.
     bool HasSubstitute(const ItemList::Item& playing) const;
+    bool HasOther(const ItemList::Item& playing) const;    // item, which can play when this one is left
 
     // From `next` on nothing can play, and yet the list isn't over: it loops, and what others send may come back.
     bool AwaitsSender(const ItemList::Item& next) const;

@@ -273,13 +273,14 @@ TEST(WatchDog, AFilmComesBackThatCouldNotBeOpenedForAMoment) {
     for (int i : {10, 200, 249}) EXPECT_EQ(numbers[i], i);
 }
 
-TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
+static void ExpectLeft(bool repeats) {
     EndlessOpening pipe;
     const std::string link = MakeFile("hangs.mp4", "");
     PointTo(link, MakeClip({}));
     TestList list;
     list.Set("loop", "false");
     ComPtr<IZItem> hangs = list.Add(link, "open_file.max_wait=600000 read_file.max_wait=100");
+    hangs.As<IZProps>()->PropsSet(u"loop", repeats ? u"true" : u"false");
     list.Add(MakeClip({.frames = 50}), "in=0.4");
     Record heard;
     const auto listener = ComPtr<Listener>::Attach(new Listener(heard));
@@ -303,6 +304,9 @@ TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) {
     EXPECT_GE(next - shown.begin(), 20);
     EXPECT_EQ(std::vector(next, shown.end()), Count(10, 49));
 }
+
+TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) { ExpectLeft(false); }
+TEST(WatchDog, AListLeavesSuchAFilmThatWasToRepeat) { ExpectLeft(true); }
 
 TEST(WatchDog, ConnectsToAStreamAnew) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "clip.ts"})));
