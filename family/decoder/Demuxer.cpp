@@ -261,10 +261,10 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     opened->reset(input);
     if (!file_ || !file_->Context() || better) return S_OK;
     Better found;
-    if (IsFilmList(*input) && input->duration <= 0) {
+    if (IsFilmList(*input)) {
         const int64_t end = deadline_;
         deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
-        found.text = AddDurations(ReadText(*file_->Context()), target_, {IsCancelled, this});
+        found.text = CompleteList(ReadText(*file_->Context()), target_, {IsCancelled, this});
         deadline_ = end;
     } else if (std::strcmp(input->iformat->name, "jpeg_pipe") == 0 && NamesMotionJpeg(target_)) {
         found.format = av_find_input_format("mjpeg");
@@ -666,6 +666,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         errors = 0;
         *streamIndex = packet->stream_index;
         if (packages_) packages_->Correct(*packet, *input_->streams[packet->stream_index]);
+        if (IsFilmList(*input_)) ConvertTimes(*packet, input_->streams[packet->stream_index]->time_base);
         if (arrivals_) packet->pts = packet->dts = arrivals_->Next((NowMs() - calledAt_) * kMillisecond);
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&

@@ -1,9 +1,11 @@
 #include "family/decoder/FilmList.h"
 
 #include <algorithm>
+#include <climits>
 #include <filesystem>
 #include <optional>
 #include <sstream>
+#include <vector>
 
 #include "family/decoder/FilmEnd.h"
 
@@ -15,15 +17,18 @@ extern "C" {
 namespace nolvaret {
 namespace {
 
+constexpr const char* kTimeBase = "time_base_";    // of a stream, whose index follows
+
 struct Times {
     int64_t start = 0, end = 0;    // 100 ns, in the film's own time
+    std::vector<AVRational> bases = {};
 };
 
 // None: it is a list itself, or that took too long.
 std::optional<Times> ReadTimes(const std::string& path, const AVIOInterruptCB& cancelled) {
     const auto isCancelled = [&] { return cancelled.callback(cancelled.opaque) != 0; };
     if (isCancelled()) return std::nullopt;
-    constexpr Times kUnreadable;    // FFmpeg ends the list there
+    const Times kUnreadable;    // FFmpeg ends the list there
     FileInput file;
     AVFormatContext* opened = file.Open(path, isCancelled, isCancelled) == S_OK ? avformat_alloc_context() : nullptr;
     if (!opened) return kUnreadable;
@@ -43,7 +48,19 @@ std::optional<Times> ReadTimes(const std::string& path, const AVIOInterruptCB& c
     }
     if (info.isStill) info.duration = std::max(info.duration, info.streams[0].FrameDuration());
     if (info.duration <= 0 || isCancelled()) return std::nullopt;
-    return Times{info.start, info.start + info.duration};
+    Times times{info.start, info.start + info.duration};
+    for (const MediaStream& stream : info.streams) times.bases.push_back(stream.timeBase);
+    return times;
+}
+
+// Those that differ from the list's, as ConvertTimes reads them.
+std::string TellBases(const std::vector<AVRational>& own, const std::vector<AVRational>& ofList) {
+    std::string lines;
+    for (size_t i = 0; i < std::min(own.size(), ofList.size()); ++i)
+        if (av_cmp_q(own[i], ofList[i]) != 0)
+            lines += "file_packet_meta " + (kTimeBase + std::to_string(i)) + " " + std::to_string(own[i].num) + "/" +
+                     std::to_string(own[i].den) + "\n";
+    return lines;
 }
 
 std::string TakeWord(const char** text) {
@@ -60,19 +77,21 @@ int64_t ParseTime(const std::string& text) {
 
 }    // namespace
 
-std::string AddDurations(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled) {
+std::string CompleteList(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled) {
     struct {
         std::string name;
         int64_t in = kNoTime, out = kNoTime;
         bool tellsDuration = false;
     } film;
     std::string complete;
+    std::vector<AVRational> bases;
     const auto endFilm = [&] {
-        if (film.name.empty() || film.name.starts_with("file:") || film.tellsDuration ||
-            (film.in != kNoTime && film.out != kNoTime))
-            return;
+        if (film.name.empty() || film.name.starts_with("file:")) return;
         const auto times = ReadTimes(std::filesystem::path(path).parent_path() / film.name, cancelled);
         if (!times) return;
+        if (bases.empty()) bases = times->bases;
+        complete += TellBases(times->bases, bases);
+        if (film.tellsDuration || (film.in != kNoTime && film.out != kNoTime)) return;
         const int64_t from = film.in == kNoTime ? times->start : film.in;
         const int64_t to = film.out == kNoTime ? times->end : film.out;
         complete += "duration " + std::to_string(std::max<int64_t>(0, to - from) / 10) + "us\n";
@@ -91,6 +110,19 @@ std::string AddDurations(const std::string& list, const std::string& path, const
     }
     endFilm();
     return complete;
+}
+
+void ConvertTimes(AVPacket& packet, AVRational base) {
+    size_t size = 0;
+    const uint8_t* tags = av_packet_get_side_data(&packet, AV_PKT_DATA_STRINGS_METADATA, &size);
+    AVDictionary* all = nullptr;
+    if (tags) av_packet_unpack_dictionary(tags, size, &all);
+    const std::string name = kTimeBase + std::to_string(packet.stream_index);
+    const AVDictionaryEntry* told = av_dict_get(all, name.c_str(), nullptr, 0);
+    AVRational own{};
+    if (told && av_parse_ratio(&own, told->value, INT_MAX, 0, nullptr) >= 0 && own.num > 0)
+        av_packet_rescale_ts(&packet, own, base);
+    av_dict_free(&all);
 }
 
 }    // namespace nolvaret

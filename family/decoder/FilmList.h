@@ -6,8 +6,11 @@
 
 namespace nolvaret {
 
-// The list with the length of each film, also where it told none: without them all, FFmpeg can't seek in it. `path` is
-// the list's own.
-std::string AddDurations(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled);
+// The list with what FFmpeg doesn't find out: the length of each film, without which it can't seek, and in which units
+// its times count, if not in those of the first one. `path` is the list's own.
+std::string CompleteList(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled);
+
+// The times of a packet in the units of the list. `base` are these.
+void ConvertTimes(AVPacket& packet, AVRational base);
 
 }    // namespace nolvaret

@@ -579,9 +579,10 @@ TEST(Media, JoinedRecordingsRunOn) {
 
 // FFmpeg learns how long each one lasts only when it comes to the next.
 TEST(Media, FilmsThatAListNamesPlayAsOne) {
-    const auto film = [](const char* name, int first) {
+    const auto film = [](const char* name, int first, const char* more = "") {
         const char* video = "-c:v mpeg4 -g 10 -q:v 2";
-        const Clip clip{.name = name, .frames = 25, .firstNumber = first, .video = video, .soundSeconds = 0};
+        const Clip clip{
+            .name = name, .frames = 25, .firstNumber = first, .video = video, .soundSeconds = 0, .more = more};
         return "file " + std::filesystem::path(MakeClip(clip)).filename().string() + "\n";
     };
     const std::string first = film("one.mkv", 0), second = film("two.mkv", 25);
@@ -595,7 +596,8 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
                  {"up to a mark", first + second + "outpoint 0.8\n", 0, 44},
                  {"streams", film("one.ts", 0) + film("two.ts", 25)},
                  {"raw films", film("one.m4v", 0) + film("two.m4v", 25)},
-                 {"films that count in other units", film("one.mp4", 0) + film("two.mov", 25)}};
+                 {"films in units of 1/12800 s", film("one.mp4", 0) + film("two.mp4", 25)},
+                 {"another unit in each", film("one.mp4", 0) + film("units.mov", 25, "-video_track_timescale 90000")}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Player player(MakeFile("films.ffconcat", "ffconcat version 1.0\n" + c.films));
