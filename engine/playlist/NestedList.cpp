@@ -96,12 +96,12 @@ bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     return IsSkipped(around, isCommand);
 }
 
-bool NestedList::IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start) {
+bool NestedList::IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start, int64_t moment) {
     const NestedList outer = Around(list);
     if (!outer) return false;
-    const Item first = outer->scheduledStarts.FindOfTime(start, 0);
+    const Item first = outer->scheduledStarts.FindNextOfTime(start, moment);
     const bool isFirst = !first || IsSameItem(first->Identity(), list.owner.Identity());
-    return !isFirst || IsBehindOther(*outer.list_, start);
+    return !isFirst || IsBehindOther(*outer.list_, start, moment);
 }
 
 bool NestedList::IsOnAir(PlaylistParts& list) {

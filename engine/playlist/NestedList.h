@@ -48,8 +48,8 @@ public:
     static ItemList::Item FirstFilm(ItemList::Item film);
     // From inside: the list around this one; empty without one.
     static NestedList Around(PlaylistParts& list);
-    // From inside: in a list around this one another item of that start time comes first.
-    static bool IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start);
+    // From inside: in a list around this one another item of that start time comes first. See FindNextOfTime.
+    static bool IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start, int64_t moment);
     // From inside: the list around this one runs, and has this one on air.
     static bool IsOnAir(PlaylistParts& list);
     // From inside, when this list is about to repeat: breaks of its item come first. Without any they begin anew too.

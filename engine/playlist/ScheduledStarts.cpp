@@ -93,17 +93,45 @@ bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
 
 // The first one from there on with that start time, which may be inside a nested list.
 Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from) const {
-    const int64_t now = list_.scheduler.Time();
     ListHold hold(list_.locks, LockMode::Read, "FindOfTime");
     if (!hold || from < 0 || from >= list_.items.Count()) return nullptr;
     const std::vector<Item>& items = list_.items.Items();
-    const auto found = std::find_if(items.begin() + from, items.end(), [&](const Item& other) {
-        if (other->IsCommand() || !list_.items.IsToPlay(other)) return false;
-        if (other->Times().leads) return MeanSameMoment(other->StartTime().Get(), start, now);
-        const NestedList nested(other);
-        return nested && nested->scheduledStarts.FindOfTime(start, 0);
-    });
+    const auto found =
+        std::find_if(items.begin() + from, items.end(), [&](const Item& item) { return IsOfTime(item, start); });
     return found != items.end() ? *found : nullptr;
+}
+
+bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& start) const {
+    if (!item || item->IsCommand() || !list_.items.IsToPlay(item)) return false;
+    if (item->Times().leads) return MeanSameMoment(item->StartTime().Get(), start, list_.scheduler.Time());
+    const NestedList nested(item);
+    return nested && nested->scheduledStarts.FindOfTime(start, 0);
+}
+
+Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment) {
+    ListHold hold(list_.locks, LockMode::Read, "FindNextOfTime");
+    if (!hold) return nullptr;
+    int32_t from = WhereAt(moment);
+    const auto isOne = [&](int32_t index) {
+        const Item item = list_.items.At(index);
+        return item && item->Times().leads && IsOfTime(item, start);
+    };
+    while (isOne(from) && isOne(from - 1)) --from;    // they begin together
+    if (const NestedList nested(list_.items.At(from)); nested && !isOne(from)) {
+        ScheduledStarts& inside = nested->scheduledStarts;
+        if (!inside.FindOfTime(start, inside.WhereAt(moment))) ++from;    // its own has had its turn
+    }
+    const Item next = FindOfTime(start, from);
+    return next ? next : FindOfTime(start, 0);
+}
+
+// The others of that time ask when the first one may already play.
+int32_t ScheduledStarts::WhereAt(int64_t moment) {
+    ListHold list(list_.locks, LockMode::Read, "WhereAt");
+    const int32_t index = list ? std::max(list_.items.IndexOf(list_.items.Current()), 0) : 0;
+    Hold hold(lock_);
+    if (std::exchange(stood_.moment, moment) != moment) stood_.index = index;
+    return stood_.index;
 }
 
 // The item there can't play: the next one of that time does, also inside this list or around it. Without a lock.
@@ -185,10 +213,14 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         return hr;
     }
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
-    if (kind == StartTime::Item && !item->IsCommand()) {    // the first one starts, and the others follow in order
+    if (kind == StartTime::Item && !item->IsCommand()) {    // one starts, and the others follow in order
         const ItemStartTime::Value time = item->StartTime().Get();
-        const Item first = FindOfTime(time, 0);
-        if ((first && first != item) || NestedList::IsBehindOther(list_, time)) return S_OK;
+        const int64_t moment = list_.scheduler.StartMoment(item.Get());
+        const Item first = FindNextOfTime(time, moment);
+        if ((first && first != item) || NestedList::IsBehindOther(list_, time, moment)) {
+            list_.scheduler.LeaveTurn(item.Get());
+            return S_OK;
+        }
     }
 
     return Play(start);

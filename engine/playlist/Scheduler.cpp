@@ -125,6 +125,12 @@ void Scheduler::LeaveRun(IZItem* item) {
     entries_.LeaveRun(item);
 }
 
+void Scheduler::LeaveTurn(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    entries_.LeaveTurn(item, now);
+}
+
 void Scheduler::PassTo(IZItem* item) {
     Hold hold(lock_);
     if (entries_.Count() == 0 && moves_.empty()) return;

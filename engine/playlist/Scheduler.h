@@ -54,6 +54,7 @@ public:
     bool IsDue(IZItem* item);
     bool TakeRun(IZItem* item);
     void LeaveRun(IZItem* item);
+    void LeaveTurn(IZItem* item);
     void PassTo(IZItem* item);
 
     // Copies, in the order of their due times.

@@ -135,11 +135,7 @@ void Timetable::Take(IZItem* item, int64_t now) {
     }
     const bool leads = entry.start.kind == StartTime::Item, comes = Plan(entry, now);
     Insert(std::move(entry), comes);
-    if (!leads) return;
-    Entries followers;
-    for (const auto& [due, other] : entries_)
-        if (other.start.leader == item) followers.push_back(other);
-    PlanAgain(followers, now);
+    if (leads) PlanFollowers(item, now);
 }
 
 bool Timetable::IsDue(IZItem* item, int64_t now) {
@@ -172,6 +168,20 @@ void Timetable::LeaveRun(IZItem* item) {
     if (!entry) return;
     entry->ranAt = kNoTime;
     --entry->runCount;
+}
+
+void Timetable::LeaveTurn(IZItem* item, int64_t now) {
+    ScheduleEntry* entry = Find(item);
+    if (!entry) return;
+    entry->began = kNoTime;
+    PlanFollowers(item, now);
+}
+
+void Timetable::PlanFollowers(IZItem* leader, int64_t now) {
+    Entries followers;
+    for (const auto& [due, entry] : entries_)
+        if (entry.start.leader == leader) followers.push_back(entry);
+    PlanAgain(followers, now);
 }
 
 void Timetable::PlanAgain(const Entries& entries, int64_t now) {

@@ -92,6 +92,8 @@ public:
     bool TakeRun(IZItem* item, int64_t now);
     // The time of this command has come, but it is to run when the list comes to it.
     void LeaveRun(IZItem* item);
+    // Another item starts at the time that this one has too, so nothing follows it before the list comes to it.
+    void LeaveTurn(IZItem* item, int64_t now);
     // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
     void PassTo(IZItem* item, int64_t now);
 
@@ -105,6 +107,7 @@ private:
     bool Plan(ScheduleEntry& entry, int64_t now);
     bool PlanFollower(ScheduleEntry& entry, int64_t now);
     void PlanAgain(const Entries& entries, int64_t now);
+    void PlanFollowers(IZItem* leader, int64_t now);
     void Take(IZItem* item, int64_t now);
     void Insert(ScheduleEntry entry, bool comes);
 

@@ -321,6 +321,38 @@ TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherInTheListsOrder) {
     }
 }
 
+// The news of two days, with an advert and a programme behind each; perhaps each day is a list.
+TEST_F(Schedule, OfTheItemsThatHaveATimeOfDayTheNextOnePlaysEachDay) {
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested);
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Add("red");
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (const int news : {10, 20}) {
+            if (isNested) {
+                list.playlist = outer;
+                list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+            }
+            list.StartAt(list.AddPictures(news, news + 5), "13:00:00");
+            list.AddPictures(news + 5, news + 10)->ItemStartTimeSet(nullptr, eZST_Auto);
+            list.Add("red");
+        }
+        list.playlist = outer;
+        ASSERT_EQ(list.Start(), S_OK);
+        for (const std::string day : {"17", "18", "19"}) {
+            list.record.Forget();
+            list.SetClock("2024/05/" + day + " 12:59:59.900");
+            const int news = day == "18" ? 20 : 10;
+            list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+                return std::ranges::any_of(entries, [](const auto& entry) { return entry.number % 10 == 9; });
+            });
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+            EXPECT_EQ(list.Pictures(), std::to_string(news) + "-" + std::to_string(news + 9)) << day;
+        }
+    }
+}
+
 TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherThoughOneIsInANestedList) {
     for (const bool isNestedFirst : {false, true})
         for (const bool isFirstMissing : {false, true}) {
