@@ -9,9 +9,12 @@
 #include <atomic>
 #include <cerrno>
 #include <cinttypes>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
+#include <sstream>
 
 #include "platform/system/File.h"
 #include "platform/system/Thread.h"
@@ -40,6 +43,31 @@ Descriptor MakeSocket(const Descriptor& folder, const std::string& entry, Attach
     Descriptor made(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!made || attach(made.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) return {};
     return made;
+}
+
+// None of its threads runs any code again. Until each has left the system, as when a disk doesn't answer it, the
+// process keeps its locks and sockets.
+bool IsKilled(pid_t process) {
+    constexpr uint64_t kEnds = 0x4 | 0x400;    // PF_EXITING, PF_SIGNALED
+    constexpr uint64_t kSigkill = 1 << (SIGKILL - 1);
+    std::error_code failed;
+    std::filesystem::directory_iterator thread("/proc/" + std::to_string(process) + "/task", failed), end;
+    if (failed) return false;
+    for (; thread != end; thread.increment(failed)) {
+        std::string text;
+        std::getline(std::ifstream(thread->path() / "stat"), text);
+        if (text.empty()) continue;                                     // it has just ended
+        std::istringstream fields(text.substr(text.rfind(')') + 1));    // from the third one on
+        std::string state, other;
+        uint64_t flags = 0, pending = 0;
+        fields >> state;
+        for (int i = 4; i < 9; ++i) fields >> other;
+        fields >> flags;
+        for (int i = 10; i < 31; ++i) fields >> other;
+        fields >> pending;
+        if (state != "Z" && state != "X" && !(flags & kEnds) && !(pending & kSigkill)) return false;
+    }
+    return true;
 }
 
 }    // namespace
@@ -89,7 +117,7 @@ HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* 
         if (!lock) return ResultOfErrno(errno);
         if (flock(lock.Get(), LOCK_EX | LOCK_NB) != 0) {
             if (errno != EWOULDBLOCK) return E_FAIL;
-            if (--triesLeft == 0) return Z_E_EXISTS;
+            if (--triesLeft <= 0 && !TakeFromKilled(entry)) return Z_E_EXISTS;
             SleepMillisecond();
             continue;
         }
@@ -102,6 +130,20 @@ HRESULT UserFolder::Claim(const std::string& entry, std::unique_ptr<NameClaim>* 
         *claim = std::make_unique<NameClaim>(std::move(folder), entry, std::move(lock));
         return S_OK;
     }
+}
+
+// Removes its files. Only one program does that at a time, or it might remove those of the next owner.
+bool UserFolder::TakeFromKilled(const std::string& entry) const {
+    if (flock(folder_.Get(), LOCK_EX | LOCK_NB) != 0) return false;
+    ucred owner{};
+    socklen_t size = sizeof owner;
+    const Descriptor socket = MakeSocket(folder_, entry, connect);
+    const bool isKilled =
+        socket && getsockopt(socket.Get(), SOL_SOCKET, SO_PEERCRED, &owner, &size) == 0 && IsKilled(owner.pid);
+    if (isKilled)    // the lock last: the next owner may come at once
+        for (const char* kind : {kSocket, kLock}) unlinkat(folder_.Get(), (entry + kind).c_str(), 0);
+    flock(folder_.Get(), LOCK_UN);
+    return isKilled;
 }
 
 std::vector<std::string> UserFolder::ListEntries() const {

@@ -40,7 +40,7 @@ public:
     // What the files of a name are called.
     static std::string EntryOf(std::string_view name);
 
-    // Z_E_EXISTS: it is taken. What a dead process has left is cleared.
+    // Z_E_EXISTS: it is taken. What a dead process has left is cleared, and what one still has that was killed.
     HRESULT Claim(const std::string& entry, std::unique_ptr<NameClaim>* claim) const;
 
     std::vector<std::string> ListEntries() const;
@@ -49,6 +49,8 @@ public:
     Descriptor Connect(const std::string& entry) const;
 
 private:
+    bool TakeFromKilled(const std::string& entry) const;
+
     Descriptor folder_;
 };
 

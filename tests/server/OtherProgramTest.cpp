@@ -1,6 +1,7 @@
 // One program plays the list of another, cam/main.cpp, by its name.
 #include <poll.h>
 #include <sys/fsuid.h>
+#include <sys/ptrace.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -93,6 +94,25 @@ TEST(OtherProgram, ItsListPlaysHereUntilItIsKilledAndThenItsNameIsFree) {
         EXPECT_EQ(StartedName(again, u"CAM"), "CAM");
     }
     WaitUntil([] { return MappedPictures() == 0; });
+}
+
+// A thread may stay in the system until a disk answers. Here a tracer keeps them all.
+TEST(OtherProgram, HasNoNameAnyMoreOnceItIsKilledThoughItHasntEnded) {
+    OtherProgram cam;
+    std::vector<pid_t> threads;
+    for (const auto& thread :
+         std::filesystem::directory_iterator("/proc/" + std::to_string(cam.process.Id()) + "/task"))
+        if (const pid_t id = std::stoi(thread.path().filename()); ptrace(PTRACE_SEIZE, id, 0, PTRACE_O_TRACEEXIT) == 0)
+            threads.push_back(id);
+    ASSERT_FALSE(threads.empty());
+    kill(cam.process.Id(), SIGKILL);
+    for (const pid_t thread : threads) waitpid(thread, nullptr, __WALL);
+    {
+        TestList own, other;
+        EXPECT_EQ(StartedName(own, u"cam"), "cam");
+        EXPECT_EQ(StartedName(other, u"cam"), "cam-001");
+    }
+    for (const pid_t thread : threads) ptrace(PTRACE_DETACH, thread, 0, 0);
 }
 
 // It keeps its pace. A list that kept its own would lag behind, and lose a picture where its next item shows the same.
