@@ -224,8 +224,9 @@ void CCoZFile::SayGoodbye(bool hasPlayed, bool pluginsLeave) {
         return;
     }
     const auto end = std::make_shared<std::promise<void>>();
-    const auto tell = [this, self = ComPtr<IUnknown>(Identity()), end] {
-        FireFileEvent("stop", FormatFixed(0, 3));
+    // Behind a handler that hangs this may begin only when they have left.
+    const auto tell = [this, self = ComPtr<IUnknown>(Identity()), end, plugins = Plugins().Copy()] {
+        IZObjectImpl::FireEvent(TargetPath(), "stop", FormatFixed(0, 3), Identity(), FiresAtOnce(), plugins.get());
         end->set_value();
     };
     const bool isTold = CallAside(tell, kLongestHandler);

@@ -162,12 +162,12 @@ HRESULT IZObjectImpl::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame
 }
 
 HRESULT IZObjectImpl::FireEvent(std::string_view channel, std::string_view event, std::string_view param,
-                                IUnknown* object, bool sync) {
+                                IUnknown* object, bool sync, PluginList* plugins) {
     // A close doesn't wait for ever for a handler that keeps the frame with which this thread has come.
     std::optional<ClientCallScope> client;
     if (IsDeliveringThread()) client.emplace(Identity());
     const HeardEvent heard(object, event, param);
-    Output().PluginsNotifyEvent(channel, event, param, object);
+    (plugins ? *plugins : Output().Plugins()).NotifyEvent(channel, event, param, object);
     events_.FireEvent(channel, event, param, object, sync, objectLock_.GetOwnerThreadId() != gettid() && !IsInStep());
     return S_OK;
 }

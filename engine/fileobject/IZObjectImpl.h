@@ -39,9 +39,10 @@ public:
     bool ChangeState(eZState from, eZState to) { return state_.compare_exchange_strong(from, to); }
 
     std::string ObjectName();
-    // Plug-ins first. A thread that holds the object lock for writing doesn't wait for the listeners' thread.
+    // Plug-ins first, the present ones or those given. A thread that holds the object lock for writing doesn't wait for
+    // the listeners' thread.
     HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
-                      bool sync);
+                      bool sync, PluginList* plugins = nullptr);
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data);
     void SetLastFrame_I(IUnknown* frame);
 

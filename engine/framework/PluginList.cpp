@@ -298,6 +298,13 @@ std::shared_ptr<PluginList> PluginList::TakeAll() {
     return taken;
 }
 
+std::shared_ptr<PluginList> PluginList::Copy() const {
+    auto copy = std::make_shared<PluginList>();
+    Hold hold(lock_);
+    copy->plugins_ = plugins_;
+    return copy;
+}
+
 HRESULT PluginList::CallInTurn(IUnknown* object, std::function<void()> work) {
     auto plugins = Get();
     auto found = FindPlugin(*plugins, object);

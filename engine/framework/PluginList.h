@@ -34,6 +34,7 @@ public:
     HRESULT Remove(IUnknown* plugin);
     // Takes them all out, and tells them nothing: they are in the new list.
     std::shared_ptr<PluginList> TakeAll();
+    std::shared_ptr<PluginList> Copy() const;    // they are in both
     // Moves it by that many places, up to either end.
     HRESULT Reorder(IUnknown* plugin, int32_t change);
 

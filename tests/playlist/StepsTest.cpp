@@ -484,10 +484,12 @@ TEST(PlaylistSteps, AHandlerOfAnItemsStopMayHangOrCallTheListThatCloses) {
     for (const bool hangs : {true, false}) {
         OnePass list;
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 249));
-        list.Add(LongFilm(), Pictures(0, 9));
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(0, 9));
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
         Gate gate;
+        const auto behind = MakeObject<Told>();    // at an item that closes when no time is left
+        next.As<IZPlugins>()->PluginsAdd(behind.Get());
         const auto first = MakeObject<Told>(), second = MakeObject<Told>();
         first->act = [&] { hangs ? gate.Pass() : void(list.object->ObjectClose()); };
         for (const auto& plugin : {first, second}) film.As<IZPlugins>()->PluginsAdd(plugin.Get());
@@ -501,6 +503,8 @@ TEST(PlaylistSteps, AHandlerOfAnItemsStopMayHangOrCallTheListThatCloses) {
             EXPECT_THAT(plugin->record.Events(),
                         testing::ElementsAre("_on_host_changed_", "stop", "goodbye", "_on_host_changed_"));
         }
+        behind->record.WaitForEvent("_on_host_changed_", 2);
+        EXPECT_THAT(behind->record.Events(), testing::Contains("stop").Times(1));
         list.Add(LongFilm(), Pictures(20, 24));
         EXPECT_THAT(list.Play(), testing::EndsWith("20-24"));
     }
