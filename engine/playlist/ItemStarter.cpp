@@ -1039,7 +1039,18 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     return !hasChanged || isOver();
 }
 
+// Only one item at a time can have the port of a datagram feed. What plays is over, and its last picture stands.
+void ItemStarter::TakePortOver(const Item& next) {
+    const Item ended = list_.GetPlayingItem();
+    ItemOpening& opening = next->Record()->opening;
+    if (opening.Get().result != Z_E_BUSY || !ended || ended == next || !IsRemote(ended)) return;
+    RestItem(ended, false);
+    opening.Forget();
+    OpenOnPool(next, requests_);
+}
+
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
+    TakePortOver(next);
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{}, missingAt = turn;
     bool waits = true, isOpening = false;

@@ -138,4 +138,47 @@ private:
     std::thread thread_;
 };
 
+// Sends a film to a port, as fast as its times say, again and again.
+class DatagramSender {
+public:
+    DatagramSender(std::string film, int port, double seconds) : film_(std::move(film)), seconds_(seconds) {
+        const sockaddr_in address = Local(port);
+        connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address);
+        thread_ = std::thread([this] { Run(); });
+    }
+    ~DatagramSender() {
+        stop_ = true;
+        thread_.join();
+        close(socket_);
+    }
+
+private:
+    void Run() {
+        constexpr size_t kDatagram = 7 * 188;
+        auto next = std::chrono::steady_clock::now();
+        const auto step = std::chrono::duration<double>(seconds_ * kDatagram / double(film_.size()));
+        for (size_t at = 0; !stop_; at = at + kDatagram < film_.size() ? at + kDatagram : 0) {
+            send(socket_, film_.data() + at, std::min(kDatagram, film_.size() - at), 0);
+            next += std::chrono::duration_cast<std::chrono::nanoseconds>(step);
+            std::this_thread::sleep_until(next);
+        }
+    }
+
+    const std::string film_;
+    const double seconds_;
+    const int socket_ = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    std::atomic<bool> stop_{false};
+    std::thread thread_;
+};
+
+inline int FreePort() {
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address = Local(0);
+    socklen_t size = sizeof address;
+    bind(probe, reinterpret_cast<sockaddr*>(&address), size);
+    getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
+    close(probe);
+    return ntohs(address.sin_port);
+}
+
 }    // namespace nolvaret::stream_server

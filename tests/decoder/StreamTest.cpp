@@ -1192,52 +1192,9 @@ TEST(Stream, KeepsItsBufferBetweenItsLimits) {
     }
 }
 
-// Sends a film to a port, as fast as its times say, again and again.
-class Sender {
-public:
-    Sender(std::string film, int port, double seconds) : film_(std::move(film)), seconds_(seconds) {
-        const sockaddr_in address = Local(port);
-        connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address);
-        thread_ = std::thread([this] { Run(); });
-    }
-    ~Sender() {
-        stop_ = true;
-        thread_.join();
-        close(socket_);
-    }
-
-private:
-    void Run() {
-        constexpr size_t kDatagram = 7 * 188;
-        auto next = std::chrono::steady_clock::now();
-        const auto step = std::chrono::duration<double>(seconds_ * kDatagram / double(film_.size()));
-        for (size_t at = 0; !stop_; at = at + kDatagram < film_.size() ? at + kDatagram : 0) {
-            send(socket_, film_.data() + at, std::min(kDatagram, film_.size() - at), 0);
-            next += std::chrono::duration_cast<std::chrono::nanoseconds>(step);
-            std::this_thread::sleep_until(next);
-        }
-    }
-
-    const std::string film_;
-    const double seconds_;
-    const int socket_ = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    std::atomic<bool> stop_{false};
-    std::thread thread_;
-};
-
-int FreePort() {
-    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address = Local(0);
-    socklen_t size = sizeof address;
-    bind(probe, reinterpret_cast<sockaddr*>(&address), size);
-    getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-    close(probe);
-    return ntohs(address.sin_port);
-}
-
 TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     const int port = FreePort();
-    Sender sender(Film(), port, 1.0);    // four times as fast as it is shown
+    DatagramSender sender(Film(), port, 1.0);    // four times as fast as it is shown
     Player player("udp://127.0.0.1:" + std::to_string(port), "network.buffer_min=0.2 ::probesize=200000");
     ASSERT_EQ(player.opened, S_OK);
     player.Start();
@@ -1272,7 +1229,7 @@ TEST(Stream, MayBeDescribedByAFile) {
 
 TEST(Stream, EndsWhenItsSenderHasGone) {
     const int port = FreePort();
-    std::optional<Sender> sender(std::in_place, Film(), port, 1.0);
+    std::optional<DatagramSender> sender(std::in_place, Film(), port, 1.0);
     Player player("udp://127.0.0.1:" + std::to_string(port), "network.buffer_min=0.2 ::probesize=200000");
     ASSERT_EQ(player.opened, S_OK);
     player.props->PropsSet(u"read_url.max_wait", u"200");
@@ -1290,7 +1247,7 @@ TEST(Stream, MovesNoMoreOnceItsSenderIsSilent) {
     for (const bool isDatagram : {true, false}) {
         SCOPED_TRACE(isDatagram);
         const int port = FreePort();
-        std::optional<Sender> sender;
+        std::optional<DatagramSender> sender;
         std::optional<Server> server;
         if (isDatagram)
             sender.emplace(Film(), port, 4.0);
@@ -1811,7 +1768,7 @@ TEST(Stream, OnlyTheVariantThatPlaysIsFetched) {
 // A pause of the player must not fill the memory, and what comes after it is new.
 TEST(Stream, AFullBufferOfDatagramsLosesWholeGroupsOfPictures) {
     const int port = FreePort();
-    Sender sender(Film(), port, 0.5);
+    DatagramSender sender(Film(), port, 0.5);
     Player player("udp://127.0.0.1:" + std::to_string(port),
                   "network.buffer_min=0.2 network.buffer_max=1 ::probesize=200000");
     ASSERT_EQ(player.opened, S_OK);

@@ -915,6 +915,17 @@ TEST(RemoteItem, IsTakenWhileItsPortIsInUse) {
     close(other);
 }
 
+TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
+    const int port = stream_server::FreePort();
+    stream_server::DatagramSender sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), port, 4);
+    OnePass list;
+    for (int i = 0; i < 2; ++i) list.Add("udp://127.0.0.1:" + std::to_string(port), "out=1");
+    list.Add(LongFilm(), Pictures(0, 9));
+    list.Play();
+    EXPECT_EQ(list.Count("EOF"), 3);
+    EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
