@@ -28,12 +28,20 @@ void ClockRepair::Restart() {
     jump_ = aside_ = 0;
     jumpByte_ = -1;
     latest_ = passedAt_ = kNoTime;
+    told_.reset();
 }
 
 void ClockRepair::Begin(int64_t offset) {
     Restart();
     jump_ = offset;
     for (Line& line : lines_) line = {offset};
+}
+
+void ClockRepair::Place(int stream, int64_t offset, int64_t byte) {
+    told_ = offset;
+    if (lines_[stream].last != kNoTime) return;    // behind a seek it takes that as it is
+    lines_[stream].offset = jump_ = offset;
+    jumpByte_ = byte;
 }
 
 void ClockRepair::SetTime(int64_t time, int64_t told) {
@@ -130,7 +138,10 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t long
         if (known != line.offset) SetOffset(line, known, byte);
         return;
     }
-    SetOffset(line, (isFirst ? expected : std::max(expected, line.last + line.duration)) - time, byte);
+    const int64_t offset = (isFirst ? expected : std::max(expected, line.last + line.duration)) - time;
+    // Soon after a seek the times before the joint may be a little wrong.
+    const bool isTold = told_ && std::abs(offset - *told_) < kSecond / 4;
+    SetOffset(line, isTold ? *told_ : offset, byte);
 }
 
 void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {

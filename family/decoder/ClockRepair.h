@@ -1,5 +1,6 @@
 // Makes the times of packets run on where those of a damaged or joined file jump.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "family/decoder/FFmpeg.h"
@@ -42,6 +43,8 @@ public:
     }
     void Restart();                // after a seek
     void Begin(int64_t offset);    // the same, where it is known by how much all times are too early
+    // A stream's next packet lies in a part of the film that begins at the byte, and whose times are so much too early.
+    void Place(int stream, int64_t offset, int64_t byte);
     // The packet that comes next has this time, though it tells another, and so has its whole clock.
     void SetTime(int64_t time, int64_t told);
 
@@ -71,11 +74,12 @@ private:
 
     Source source_;
     std::vector<Line> lines_;
-    int64_t jump_ = 0;              // the offset that was found last
-    int64_t jumpByte_ = -1;         // and where in the file
-    int64_t latest_ = kNoTime;      // of all streams that may jump
-    int64_t passedAt_ = kNoTime;    // the same when a stream went back a little and kept its offset
-    int64_t aside_ = 0;             // the rest of the pictures' way to a whole frame, for all streams
+    int64_t jump_ = 0;               // the offset that was found last
+    int64_t jumpByte_ = -1;          // and where in the file
+    std::optional<int64_t> told_;    // by Place
+    int64_t latest_ = kNoTime;       // of all streams that may jump
+    int64_t passedAt_ = kNoTime;     // the same when a stream went back a little and kept its offset
+    int64_t aside_ = 0;              // the rest of the pictures' way to a whole frame, for all streams
 };
 
 }    // namespace nolvaret

@@ -347,7 +347,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
             FindLength(*input, again, info.get());
     }
     parts_.clear();
-    if (file_ && info->canSeek && !info->isOneWay && std::strcmp(input->iformat->name, "mpegts") == 0) {
+    if (file_ && info->canSeek && !info->isOneWay && MayHaveParts(*input)) {
         FileInput again;
         if (again.Open(target_, [this] { return stop_.load(); }, [] { return true; }) == S_OK)
             parts_ = FindParts(*input, again, info.get());
@@ -671,7 +671,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
             !CameBefore(*packet, *streamIndex)) {
-            if (std::exchange(hasJumped_, false)) clock_.Begin(PartAt(parts_, packet->pos).offset);
+            if (!parts_.empty()) {
+                const FilmPart& part = PartAt(parts_, packet->pos);
+                clock_.Place(*streamIndex, part.offset, part.byte);
+            }
             const AVStream& stream = *input_->streams[*streamIndex];
             Progress& line = progress_[*streamIndex];
             if (packet->flags & AV_PKT_FLAG_KEY) line.lacksOrder = LacksOrder(*packet, *input_);
@@ -1044,7 +1047,6 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     const bool timesAreWrong = options_->bytesSeek.Get() || hasJoint_;
     progress_.assign(progress_.size(), {});
     clock_.Restart();
-    hasJumped_ = !parts_.empty();
     startsAt_.reset();
     isInRow_ = false;
     // FFmpeg's Matroska reader takes such a seek, but goes on with the packets that it has and with its old cluster.
@@ -1170,7 +1172,7 @@ Demuxer::Search Demuxer::ReadToKey(int64_t time, bool takeAny) {
     const std::shared_ptr<const MediaInfo> info = Info();
     const MediaStream& main = info->streams[readingMain_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
-    int unsure = !takeAny && std::strcmp(input_->iformat->name, "mpeg") == 0 ? kTimesToBelieve : 0;
+    int unsure = !takeAny && IsProgramStream(*input_) ? kTimesToBelieve : 0;
     Renewal renewal;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());

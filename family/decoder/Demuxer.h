@@ -228,7 +228,6 @@ private:
     std::optional<ArrivalClock> arrivals_;    // of a camera that tells no times
     ClockRepair clock_;
     std::vector<FilmPart> parts_;        // of a local film that was joined
-    bool hasJumped_ = false;             // the next packet tells into which of them
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
     // a row from its start. One for each second.

@@ -15,7 +15,6 @@ constexpr int64_t kLongestCluster = 64 << 20;
 // A raw film has no times, so its pictures are counted: in a long one only the first, as a measure for the others.
 constexpr int64_t kBytesToCount = 32 << 20;
 
-bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
 bool IsMatroska(const AVFormatContext& film) { return std::string_view(film.iformat->name).starts_with("matroska"); }
 
 int64_t ReadElementLength(AVIOContext* film) {
@@ -117,25 +116,20 @@ bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
     return true;
 }
 
-// When the last packet of a stream has been shown or heard.
-struct Line {
-    int64_t wait = kNoTime;    // of its first packet, from when that is decoded until it is shown
-    int64_t end = kNoTime;     // 100 ns
-
-    // `isCounted`: only when it is decoded is right for each packet.
-    void Add(const AVPacket& packet, const MediaStream& stream, bool isCounted) {
-        const bool isTold = packet.pts != AV_NOPTS_VALUE, isDecoded = packet.dts != AV_NOPTS_VALUE;
-        if (wait == kNoTime) wait = isCounted && isTold && isDecoded ? packet.pts - packet.dts : 0;
-        const bool usesDecoding = isDecoded && (isCounted || !isTold);
-        int64_t time = FromStreamTime(usesDecoding ? packet.dts + wait : packet.pts, stream.timeBase);
-        if (time == kNoTime) time = std::max<int64_t>(0, end);
-        const bool isPicture = stream.codec->codec_type == AVMEDIA_TYPE_VIDEO;
-        time += isPicture ? stream.FrameDuration() : FromStreamTime(packet.duration, stream.timeBase);
-        end = std::max(end, time);
-    }
-};
-
 }    // namespace
+
+bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
+
+void StreamEnd::Add(const AVPacket& packet, const MediaStream& stream, bool isCounted) {
+    const bool isTold = packet.pts != AV_NOPTS_VALUE, isDecoded = packet.dts != AV_NOPTS_VALUE;
+    if (wait == kNoTime) wait = isCounted && isTold && isDecoded ? packet.pts - packet.dts : 0;
+    const bool usesDecoding = isDecoded && (isCounted || !isTold);
+    int64_t time = FromStreamTime(usesDecoding ? packet.dts + wait : packet.pts, stream.timeBase);
+    if (time == kNoTime) time = std::max<int64_t>(0, end);
+    const bool isPicture = stream.codec->codec_type == AVMEDIA_TYPE_VIDEO;
+    time += isPicture ? stream.FrameDuration() : FromStreamTime(packet.duration, stream.timeBase);
+    end = std::max(end, time);
+}
 
 bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
     if (!info.canSeek || info.isStill || IsFilmList(film)) return false;
@@ -152,7 +146,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return;    // which frees it
     const MediaFilePtr input(opened);
     const PacketPtr packet(av_packet_alloc());
-    std::vector<Line> lines(info->streams.size());
+    std::vector<StreamEnd> lines(info->streams.size());
     bool isOver = !packet;
     while (!isOver && avio_tell(input->pb) < most) {
         isOver = av_read_frame(input.get(), packet.get()) < 0;

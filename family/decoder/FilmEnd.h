@@ -5,6 +5,17 @@
 
 namespace nolvaret {
 
+bool IsProgramStream(const AVFormatContext& film);
+
+// When the last packet of a stream has been shown or heard.
+struct StreamEnd {
+    int64_t wait = kNoTime;    // of its first packet, from when that is decoded until it is shown
+    int64_t end = kNoTime;     // 100 ns
+
+    // `isCounted`: only when it is decoded is right for each packet, as in a program stream.
+    void Add(const AVPacket& packet, const MediaStream& stream, bool isCounted);
+};
+
 bool LacksLength(const AVFormatContext& film, const MediaInfo& info);
 
 // Completes the durations in `info`, which was read from `film`. `file` is the same one, opened once more for this.

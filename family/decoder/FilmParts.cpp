@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <chrono>
 #include <optional>
+#include <string_view>
 
 #include "family/decoder/ClockRepair.h"
+#include "family/decoder/FilmEnd.h"
 
 namespace nolvaret {
 namespace {
@@ -42,34 +44,35 @@ public:
     // Only then do packets tell how long they last, which counts where clocks jump.
     bool LearnFormats() { return GoTo(0) && avformat_find_stream_info(&film_, nullptr) >= 0; }
 
-    // Between two points. `offset`: of the part in which the first one lies.
-    std::optional<FilmPart> Joint(Point from, Point to, int64_t offset) {
+    // Between two points. The first one lies in the part `before`.
+    std::optional<FilmPart> Joint(Point from, Point to, const FilmPart& before) {
         while (to.byte - from.byte > kNear) {
             const std::optional<Point> middle = PointFrom((from.byte + to.byte) / 2);
             if (!middle || middle->byte >= to.byte) break;
             (from.IsBefore(*middle) ? from : to) = *middle;
         }
-        FilmPart part{.offset = offset};
-        ReadOn(from, offset, [&](int stream, int64_t told, int64_t time) {
+        FilmPart part{.offset = before.offset};
+        // How far the streams lie apart shows a little earlier.
+        ReadOn(std::max(before.byte, from.byte - kNear), before.offset, [&](int stream, int64_t told, int64_t time) {
             if (stream != main_) return true;
             if (std::abs(time - told - part.offset) > kMillisecond) part = {packet_->pos, time, time - told};
             return packet_->pos < to.byte;
         });
-        return part.byte > 0 && part.offset != offset ? std::optional(part) : std::nullopt;
+        return part.byte > 0 && part.offset != before.offset ? std::optional(part) : std::nullopt;
     }
 
-    // When the last packet of each stream is over.
-    std::vector<int64_t> Ends(const FilmPart& last, int64_t size) {
-        std::vector<int64_t> ends(info_.streams.size(), kNoTime);
+    std::vector<StreamEnd> Ends(const FilmPart& last, int64_t size) {
+        std::vector<StreamEnd> ends(info_.streams.size());
         const std::optional<Point> from = PointFrom(std::max(last.byte, size - kBytesAtEnd));
         if (!from) return ends;
-        ReadOn(*from, last.offset, [&](int stream, int64_t, int64_t) {
-            const MediaStream& info = info_.streams[stream];
-            const int64_t shown = FromStreamTime(packet_->pts, info.timeBase);
-            const int64_t length = FromStreamTime(packet_->duration, info.timeBase);
-            if (shown != kNoTime) ends[stream] = std::max(ends[stream], shown + std::max(length, info.FrameDuration()));
+        const auto add = [&](int stream) {
+            ends[stream].Add(*packet_, info_.streams[stream], IsProgramStream(film_));
             return true;
-        });
+        };
+        // How long pictures wait until they are shown is told by the first one.
+        ReadOn(0, 0, [&](int stream, int64_t, int64_t) { return add(stream) && stream != main_; });
+        for (StreamEnd& stream : ends) stream.end = kNoTime;
+        ReadOn(from->byte, last.offset, [&](int stream, int64_t, int64_t) { return add(stream); });
         return ends;
     }
 
@@ -90,11 +93,11 @@ private:
 
     // As the film is played. `goesOn` gets each packet's stream, and when it is decoded by its own clock and by ours.
     template <class GoesOn>
-    void ReadOn(const Point& from, int64_t offset, GoesOn goesOn) {
+    void ReadOn(int64_t byte, int64_t offset, GoesOn goesOn) {
         ClockRepair clock;
         clock.Open({.streams = info_.streams.size(), .mayJump = true});
         clock.Begin(offset);
-        if (!GoTo(from.byte)) return;
+        if (!GoTo(byte)) return;
         for (int stream; Read(&stream);) {
             const int64_t told = Time(stream);
             if (told == kNoTime) continue;
@@ -110,6 +113,10 @@ private:
 };
 
 }    // namespace
+
+bool MayHaveParts(const AVFormatContext& film) {
+    return film.iformat->name == std::string_view("mpegts") || IsProgramStream(film);
+}
 
 std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     const MediaProgram& program = info->programs.front();
@@ -132,19 +139,20 @@ std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, Me
         if (!next || next->byte <= last->byte) continue;
         if (!last->IsBefore(*next)) {
             if (parts.size() == 1 && !search.LearnFormats()) return {};
-            if (const auto part = search.Joint(*last, *next, parts.back().offset)) parts.push_back(*part);
+            if (const auto part = search.Joint(*last, *next, parts.back())) parts.push_back(*part);
         }
         last = next;
     }
     if (parts.size() == 1) return {};
 
-    const std::vector<int64_t> ends = search.Ends(parts.back(), size);
+    const std::vector<StreamEnd> ends = search.Ends(parts.back(), size);
     for (size_t i = 0; i < ends.size(); ++i) {
-        if (ends[i] == kNoTime) continue;
+        const int64_t end = ends[i].end;
+        if (end == kNoTime) continue;
         MediaStream& stream = info->streams[i];
         const int64_t start = FromStreamTime(film.streams[stream.index]->start_time, stream.timeBase);
-        if (start != kNoTime) stream.duration = ends[i] - start;
-        info->duration = std::max(info->duration, ends[i] - info->start);
+        if (start != kNoTime) stream.duration = end - start;
+        info->duration = std::max(info->duration, end - info->start);
     }
     return parts;
 }

@@ -1,4 +1,4 @@
-// Where a transport stream was joined of several, each with a clock of its own.
+// Where a transport or program stream was joined of several, each with a clock of its own.
 #pragma once
 #include <vector>
 
@@ -13,6 +13,8 @@ struct FilmPart {
     int64_t start = 0;     // and when, in times that run on from part to part
     int64_t offset = 0;    // by which they are later than its own
 };
+
+bool MayHaveParts(const AVFormatContext& film);
 
 // None for a film in one piece. Else `info`, which was read from `film`, gets the length of all parts together. `file`
 // is the same one, opened once more for this.

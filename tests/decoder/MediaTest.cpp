@@ -577,6 +577,33 @@ TEST(Media, JoinedRecordingsRunOn) {
     }
 }
 
+// Each film's clock begins anew, so most times come twice.
+TEST(Media, APositionInAJoinedRecordingLiesInItsOwnFilm) {
+    const Clip clips[] = {{.name = "part.ts", .frames = 150},
+                          {.name = "part.mpg", .frames = 150, .video = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M"},
+                          {.name = "part.vob", .frames = 150, .video = "-c:v mpeg2video -g 15 -bf 2 -q:v 31"}};
+    for (Clip clip : clips) {
+        SCOPED_TRACE(clip.name);
+        clip.sound = "-c:a ac3";
+        std::string joined;
+        for (clip.firstNumber = 0; clip.firstNumber < 450; clip.firstNumber += 150)
+            joined += ReadWholeFile(MakeClip(clip));
+        const std::string film = MakeFile("joined-" + clip.name, joined);
+        EXPECT_NEAR(Player(film).Duration(), 18, 0.05);
+        for (int number : {200, 149, 20, 305, 440, 151}) {
+            Player player(film);
+            player.file->FilePosSet((number + 0.8) / 25, 0);
+            player.Start();
+            EXPECT_EQ(player.receiver->WaitFor(1).number, number);
+        }
+        Player backwards(film, {}, -1);
+        backwards.file->FilePosSet(-1, 0);
+        const std::vector<Taken> frames = backwards.PlayToEnd();
+        ASSERT_EQ(frames.size(), 450);
+        for (int i = 0; i < 450; ++i) EXPECT_EQ(frames[i].number, 449 - i);
+    }
+}
+
 // FFmpeg learns how long each one lasts only when it comes to the next.
 TEST(Media, FilmsThatAListNamesPlayAsOne) {
     const auto film = [](const char* name, int first, const char* more = "") {
