@@ -1077,6 +1077,8 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
 
 bool Demuxer::JumpTo(const MediaStream& stream, int64_t time) {
     if (packages_ && JumpToPackage(time)) return true;
+    // FFmpeg refuses what lies behind the end by its playlist, which may be a little early.
+    if (const auto info = Info(); IsHls(*input_)) time = std::min(time, info->start + info->duration - kSecond);
     segments_->Times().Seek(time);
     return GoBackTo(*input_, stream.index, ToStreamTime(time, stream.timeBase));
 }

@@ -1481,27 +1481,34 @@ TEST(Stream, AFilmInSegmentsGoesBackToItsStart) {
     }
 }
 
-// Also where its times are a little lower than the playlist's.
+// Also where the playlist tells lengths that are a little wrong.
 TEST(Stream, APositionInAFilmIsFoundInItsSegment) {
     const std::string film =
         MakeClip({.name = "rounded.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
     const std::string prefix = CutIntoSegments(film, "rounded");
-    std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
-    for (int i = 0; i < 6; ++i) list += "#EXTINF:1.001,\n" + std::to_string(i) + ".ts\n";
-    std::atomic<int> last{-1}, stepsBack{0};
-    Server server("", true, [&](const std::string& request) {
-        if (request.find(".m3u8") != request.npos) return Found(list + "#EXT-X-ENDLIST\n");
-        if (request.empty()) return std::string();    // it has hung up already
-        const int number = request[5] - '0';
-        stepsBack += number <= last.exchange(number);
-        return Found(ReadWholeFile(prefix + request[5]));
-    });
-    Player player(server.Url("http") + "/list.m3u8");
-    player.PlayToEnd();
-    player.receiver->Forget();
-    player.file->FilePosSet(2.48, 0);
-    EXPECT_EQ(player.receiver->WaitFor(1).number, 62);
-    EXPECT_EQ(stepsBack, 1);
+    const struct {
+        const char* length;
+        int picture, segment;
+    } cases[] = {{"1.001", 62, 2}, {"0.95", 149, 4}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.length);
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n";
+        for (int i = 0; i < 6; ++i) list += std::string("#EXTINF:") + test.length + ",\n" + std::to_string(i) + ".ts\n";
+        std::atomic<int> first{0};    // of the segments that are asked for
+        Server server("", true, [&](const std::string& request) {
+            if (request.find(".m3u8") != request.npos) return Found(list + "#EXT-X-ENDLIST\n");
+            if (request.empty()) return std::string();    // it has hung up already
+            first = std::min(first.load(), request[5] - '0');
+            return Found(ReadWholeFile(prefix + request[5]));
+        });
+        Player player(server.Url("http") + "/list.m3u8");
+        player.PlayToEnd();
+        player.receiver->Forget();
+        first = 9;
+        player.file->FilePosSet(test.picture / 25.0, 0);
+        EXPECT_EQ(player.receiver->WaitFor(1).number, test.picture);
+        EXPECT_GE(first, test.segment);
+    }
 }
 
 TEST(Stream, FragmentsMayLieInOneFile) {
