@@ -98,6 +98,7 @@ public:
     HRESULT FilmResume_I(int32_t isCalledOff) override;
     void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
+    void FilmReturns_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }

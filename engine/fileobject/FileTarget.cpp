@@ -212,6 +212,15 @@ void CCoZFile::FilmLeft_I(int32_t isOver) {
     EndSender(*this);
 }
 
+void CCoZFile::FilmReturns_I() {
+    awaitsTurn_ = false;
+    const std::optional<WaitingTarget> film = programme_.Own();
+    if (!film) return;
+    const double in = GetNodeAttribute(film->file, "in", 0.0), duration = GetNodeAttribute(film->file, "duration", 0.0);
+    const double out = FromStart(in, GetNodeAttribute(film->file, "out", 0.0), duration);
+    programme_.SetAtEnd(*film, rate_ < 0 ? in : LastPlace(in, out > in ? out : duration));
+}
+
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;

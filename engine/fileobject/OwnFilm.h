@@ -30,6 +30,8 @@ struct IZOwnFilm_I : IUnknown {
     // The same, since its list goes on without it, and so do those who play it by name. `isOver`: it comes back at its
     // next turn, and news that it is given until then come before that.
     virtual void FilmLeft_I(int32_t isOver) = 0;
+    // The list goes on behind that film's last picture after all: first with the news that it has been given since.
+    virtual void FilmReturns_I() = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
     virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what

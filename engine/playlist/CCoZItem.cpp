@@ -367,6 +367,10 @@ void CCoZItem::MarkLeft(bool isOver) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmLeft_I(isOver);
 }
 
+void CCoZItem::ReturnToEnd() {
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmReturns_I();
+}
+
 void CCoZItem::EndNews() {
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->EndNews();
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NewsEnd_I();

@@ -129,6 +129,7 @@ public:
     bool EndsAgain() const;                                     // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);
+    void ReturnToEnd();     // the list has come back to it since: see FilmReturns_I
     void EndNews();         // those that aren't open yet, before a position or a stop
     bool HasBegunNews();    // which a stopped list stands in
     void CallOffNews();     // also those that are to come before its first picture

@@ -795,6 +795,10 @@ HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
     return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
 }
 
+void CCoZPlaylist::FilmReturns_I() {
+    if (const Item current = WithoutCommand(list_.items.Current())) current->ReturnToEnd();
+}
+
 void CCoZPlaylist::FilmLeft_I(int32_t isOver) {
     if (const Item current = WithoutCommand(list_.items.Current())) current->MarkLeft(isOver);
 }

@@ -74,10 +74,14 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     list_.owner.Output().TimedStopSet_I(0);
     RewindAfterEnd();
     ReturnToMissed();
+    // What the item has got at its end comes first, unless the time of what follows has come.
     const Item left = list_.items.Current();
-    if (!awaited && end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
+    const bool isDue = awaited && (awaited == left || !list_.next.IsEarly(awaited));
+    if (!isDue && end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
         end_ = End::None;
         ended_ = Stretch();
+        suspended_ = awaited;
+        left->ReturnToEnd();
     }
     if (WaitsBehindCurrent()) {
         const uint64_t orders = orders_;

@@ -1765,6 +1765,33 @@ TEST_F(Schedule, NewsForTheItemBeforeItsWaitPlayBeforeItsNextTurn) {
     }
 }
 
+TEST_F(Schedule, AStartPlaysFirstWhatTheItemBeforeTheWaitHasGot) {
+    const std::string film = MakeClip({.frames = 50});
+    const std::pair<const char*, std::function<void(const ComPtr<IZItem>&)>> gifts[] = {
+        {"news", [&](auto& item) { item->FileNameSet(BStr(film), u"change_type=break in=0.8 out=1"); }},
+        {"next", [&](auto& item) { item->FileNameSet(BStr(film), u"change_type=next in=0.8 out=1"); }},
+        {"a break",
+         [&](auto& item) {
+             item.template As<IZBreaks>()->BreaksAdd(9, nullptr, BStr(film), u"in=0.8 out=1", nullptr);
+         }},
+    };
+    for (const auto& [name, give] : gifts) {
+        SCOPED_TRACE(name);
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", "stop");
+        const ComPtr<IZItem> first = list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Stopped);
+        give(first);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Stopped);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 20-24 10-14");
+    }
+}
+
 // As on air. Without a start it plays at its time all the same.
 TEST_F(Schedule, APositionInTheItemThatItWaitsForEndsItsNews) {
     for (const char* rule : {"stop", "pause-in", "pause-out"}) {
