@@ -300,8 +300,10 @@ std::shared_ptr<PluginList> PluginList::TakeAll() {
 
 std::shared_ptr<PluginList> PluginList::Copy() const {
     auto copy = std::make_shared<PluginList>();
-    Hold hold(lock_);
-    copy->plugins_ = plugins_;
+    copy->Change([&](Plugins& plugins) {
+        plugins = *Get();
+        return S_OK;
+    });
     return copy;
 }
 
