@@ -413,7 +413,11 @@ std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {
 
 bool FileReaders::PrepareNext(Present present) {
     LockGuard target(targetLock_, "PrepareNext", [] { return true; });
-    if (!target || HasJustFailed() || preparing_.exchange(true)) return false;
+    if (!target || preparing_.exchange(true)) return false;
+    if (HasJustFailed()) {    // the try before has told that by now
+        preparing_ = false;
+        return false;
+    }
     QueueWork([this, keep = ComPtr<IUnknown>(owner_.Identity()), index = current_ + 1, present] {
         Open(index,
              {.present = present, .least = eZS_Stopped, .isAhead = true});    // a failure shows when its turn comes
