@@ -573,6 +573,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         ApiHold api(list_.locks, "ItemPlay_I");
         if (!api) return Z_E_LOCK_GIVEN_UP;
         if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
+        if (byClock && list_.items.PassesOver(item, false)) return S_OK;
         const Item current = list_.items.Current();
         const bool isSame =
             current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));

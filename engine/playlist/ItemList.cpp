@@ -205,6 +205,14 @@ bool ItemList::IsToPlay(const Item& item) const {
     return item->IsCommand() || !(IsBehindOut(begin) || (in > 0 && begin + item->ListDuration() <= in));
 }
 
+bool ItemList::PassesOver(IUnknown* nested, bool isCommand) const {
+    const auto holds = [&](const Item& item) { return IsSameItem(item->Identity(), nested); };
+    const auto plays = [&](const Item& item) {
+        return holds(item) && !item->Times().isSkipped && (isCommand || !IsBehindOut(item->ListOffset()));
+    };
+    return std::ranges::any_of(items_, holds) && std::ranges::none_of(items_, plays);
+}
+
 // ---- Times ----
 
 void ItemList::ListChanged(const Item& from, bool jumped) {

@@ -87,6 +87,7 @@ public:
     bool IsBehindOut(int64_t time) const;    // of this pass: no picture that begins there plays
     // It is neither to be skipped nor a film outside the list's marks. The commands there count all the same.
     bool IsToPlay(const Item& item) const;
+    bool PassesOver(IUnknown* nested, bool isCommand) const;    // a list in it, or a command inside that
     // By how much the current item's pictures have moved in the list's time so far, as what lies in front of them has
     // come, gone or got another length.
     int64_t Shift() const { return shift_; }

@@ -85,13 +85,7 @@ bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     {
         ListHold hold(around.locks, LockMode::Read, "IsSkipped");
         if (!hold) return false;
-        const auto holds = [&](const Item& item) { return IsSameItem(item->Identity(), list.owner.Identity()); };
-        const auto plays = [&](const Item& item) {
-            return holds(item) && !item->Times().isSkipped &&
-                   (isCommand || !around.items.IsBehindOut(item->ListOffset()));
-        };
-        const std::vector<Item>& items = around.items.Items();
-        if (std::ranges::any_of(items, holds) && std::ranges::none_of(items, plays)) return true;
+        if (around.items.PassesOver(list.owner.Identity(), isCommand)) return true;
     }
     return IsSkipped(around, isCommand);
 }

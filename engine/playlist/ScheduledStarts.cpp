@@ -273,7 +273,8 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (kind != StartTime::Break && !item->IsCommand()) place.emplace(list_);
     ApiHold api(list_.locks, "SchedulerPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    if (start.HasMoved()) return S_OK;    // also while this waited for the step before it
+    // Also while this waited for the step before it.
+    if (start.HasMoved() || (kind != StartTime::Break && !list_.items.IsToPlay(item))) return S_OK;
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first

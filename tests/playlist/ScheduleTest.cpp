@@ -433,8 +433,36 @@ TEST_F(Schedule, WhatIsMovedOrSkippedAsItsTimeComesCutsNothing) {
         };
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(49);
-        EXPECT_EQ(list.Pictures(), "0-49");
+        EXPECT_THAT(list.Pictures(), testing::StartsWith("0-49"));    // it may begin again by now
     }
+}
+
+TEST_F(Schedule, AListThatIsSkippedAsAFilmInItBeginsCutsNothing) {
+    Set("rate_control", "1");
+    AddPictures(0, 50);
+    const ComPtr<IZItem> outer = Add("", "playlist");
+    AddPictures(200, 250);
+    ComPtr<IUnknown> nested;
+    ComPtr<IZItem> item;
+    ASSERT_EQ(outer->ItemInnerGet(nested.Put()), S_OK);
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 250})), u"in=4", nullptr, item.Put());
+    StartAt(item, "13:00:00");
+    std::promise<void> begun;
+    const auto handler = ComPtr<Listener>::Attach(new Listener(Record()));
+    handler->onEvent = [&, isDone = false](const std::string& event) mutable {
+        if (event != "start" || std::exchange(isDone, true)) return;
+        outer.As<IZProps>()->PropsSet(u"skip", u"true");
+        begun.set_value();
+    };
+    nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    nested.As<IZObject>()->ObjectCallbackSet(handler.Get(), 0);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForPicture(5);
+    SetClock("12:59:59.900");
+    begun.get_future().wait();
+    WaitForPicture(49);
+    EXPECT_THAT(Pictures(), testing::StartsWith("0-49"));
+    nested.As<IZObject>()->ObjectCallbackSet(nullptr, 0);
 }
 
 TEST_F(Schedule, NoStartTimeCountsInsideAListThatIsPassedOver) {
