@@ -1109,14 +1109,16 @@ bool Demuxer::JumpToPackage(int64_t time) {
 // the first picture. Of an HLS film it may leave out that packet too, so this is opened anew.
 bool Demuxer::JumpToStart() {
     if (IsHls(*input_)) return !(wasBroken_ = !BeginAgain());
+    const auto goToFirstByte = [&] { return av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0; };
+    // Its packets lie in the order of decoding: the first picture before sound that is earlier.
+    if (std::strcmp(input_->iformat->name, "nut") == 0) return goToFirstByte();
     const std::shared_ptr<const MediaInfo> info = Info();
     const MediaStream* first = &info->streams[readingMain_];
     for (const MediaStream& stream : info->streams)
         if (stream.codec->codec_type == AVMEDIA_TYPE_AUDIO && stream.firstPacket != kNoTime &&
             (first->firstPacket == kNoTime || stream.firstPacket < first->firstPacket))
             first = &stream;
-    return JumpTo(*first, first->firstPacket == kNoTime ? 0 : first->firstPacket) ||
-           av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE) >= 0;
+    return JumpTo(*first, first->firstPacket == kNoTime ? 0 : first->firstPacket) || goToFirstByte();
 }
 
 // How far into the part is a guess: what comes too late is looked for further back.

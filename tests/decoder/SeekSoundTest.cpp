@@ -34,6 +34,7 @@ TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
         Film("late-pictures.mkv", "-c:a flac", 48000, "-vf setpts=PTS+0.072/TB -vsync passthrough"),
         Film("film.wmv", "-c:a wmav2", 44100, "-c:v wmv2"),
         Film("film.ts", "-c:a mp2", 44100),
+        Film("reordered.nut", "-c:a mp2", 48000, "-bf 2"),
     };
     for (const Clip& film : films) {
         SCOPED_TRACE(film.name);
