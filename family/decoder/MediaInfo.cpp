@@ -134,6 +134,16 @@ void MendRate(AVFormatContext& file, AVStream& pictures) {
     file.duration = RoundToInt64(std::max(seconds, count / av_q2d(rate)) * AV_TIME_BASE);
 }
 
+// FFmpeg finds a position in a WAV by the bytes that a second takes. Its header may tell only what was asked of the
+// encoder, while each block of ADPCM has a fixed number of samples.
+void MendByteRate(const AVFormatContext& file, AVCodecParameters& codec) {
+    const std::string_view format = file.iformat->name;
+    const bool isAdpcm = codec.codec_id >= AV_CODEC_ID_ADPCM_IMA_QT && codec.codec_id < AV_CODEC_ID_AMR_NB;
+    if (!isAdpcm || (format != "wav" && format != "w64")) return;
+    const int samples = av_get_audio_frame_duration2(&codec, codec.block_align);
+    if (samples > 0) codec.bit_rate = 8 * av_rescale(codec.block_align, codec.sample_rate, samples);
+}
+
 // Some headers tell when the film ends, and not how long it is. The streams know that, or are read (FilmEnd.h).
 int64_t LengthOf(const AVFormatContext& file, int64_t start) {
     const int64_t told = FromStreamTime(file.duration, av_get_time_base_q());
@@ -214,6 +224,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
     info.timecode = TagOf(file.metadata, "timecode");
     for (unsigned i = 0; i < file.nb_streams; ++i) {
         if (ClaimsTooMuch(file, *file.streams[i])) MendRate(file, *file.streams[i]);
+        MendByteRate(file, *file.streams[i]->codecpar);
         info.streams.push_back(ReadStream(file, *file.streams[i]));
         if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
         if (file.streams[i]->codecpar->codec_tag == MKTAG('t', 'm', 'c', 'd'))

@@ -24,6 +24,13 @@ Clip Film(const char* name, const std::string& sound, int sampleRate = 48000, co
             .more = more};
 }
 
+Clip SoundOnly(const char* name, const std::string& sound, int sampleRate = 48000) {
+    Clip clip = Film(name, sound, sampleRate);
+    clip.frames = 0;
+    clip.soundSeconds = 4;
+    return clip;
+}
+
 TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
     const Clip films[] = {
         Film("aac.mp4", "-c:a aac"),
@@ -35,6 +42,8 @@ TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
         Film("film.wmv", "-c:a wmav2", 44100, "-c:v wmv2"),
         Film("film.ts", "-c:a mp2", 44100),
         Film("reordered.nut", "-c:a mp2", 48000, "-bf 2"),
+        SoundOnly("ima.wav", "-c:a adpcm_ima_wav"),
+        SoundOnly("ms.wav", "-c:a adpcm_ms", 44100),
     };
     for (const Clip& film : films) {
         SCOPED_TRACE(film.name);
