@@ -49,8 +49,10 @@ SoundStream::SoundStream(PacketSource& source, int streamIndex, const Z_AUD_PROP
     : source_(source), streamIndex_(streamIndex), format_(format), info_(source.Info()) {}
 
 HRESULT SoundStream::Open(const ReaderOptions& options) {
-    codec_ = OpenDecoder(info_->streams[streamIndex_], options);
-    if (!codec_) return MEDIA_E_NOT_PLAYABLE;
+    options_ = &options;
+    CodecPtr codec = OpenDecoder(info_->streams[streamIndex_], options);
+    if (!codec) return MEDIA_E_NOT_PLAYABLE;
+    codec_ = std::move(codec);
     codec_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
     return S_OK;
 }
@@ -63,6 +65,8 @@ void SoundStream::SetOrigin(int64_t origin) { origin_ = origin - info_->streams[
 
 void SoundStream::Restart() {
     avcodec_flush_buffers(codec_.get());
+    // FFmpeg lets this one go on from what it has heard.
+    if (codec_->codec_id == AV_CODEC_ID_ADPCM_G722) Open(*options_);
     resampler_.reset();    // with what it held back
     fromFormat_ = AV_SAMPLE_FMT_NONE;
     blocks_.clear();

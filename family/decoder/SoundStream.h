@@ -59,6 +59,7 @@ private:
     const int streamIndex_;
     const Z_AUD_PROPS format_;
     std::shared_ptr<const MediaInfo> info_;
+    const ReaderOptions* options_ = nullptr;
     CodecPtr codec_;
 
     ResamplerPtr resampler_;

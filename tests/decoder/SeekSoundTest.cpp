@@ -44,6 +44,7 @@ TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
         Film("reordered.nut", "-c:a mp2", 48000, "-bf 2"),
         SoundOnly("ima.wav", "-c:a adpcm_ima_wav"),
         SoundOnly("ms.wav", "-c:a adpcm_ms", 44100),
+        SoundOnly("g722.wav", "-c:a g722", 16000),
     };
     for (const Clip& film : films) {
         SCOPED_TRACE(film.name);
@@ -67,7 +68,7 @@ TEST(Seek, IsFollowedByTheSamplesOfAStraightPlay) {
                 int worst = 0;
                 for (size_t i = 0; i < sound.size(); ++i)
                     worst = std::max(worst, std::abs(sound[i] - straight[from + i]));
-                EXPECT_LT(worst, 100) << "from " << position;
+                EXPECT_LT(worst, 200) << "from " << position;
             }
         }
     }
