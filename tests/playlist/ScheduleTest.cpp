@@ -2733,6 +2733,25 @@ TEST_F(Schedule, StandsOnOnePictureWhenTheItemBeforeItIsRemoved) {
     EXPECT_EQ(Pictures(), "0-4 10-14");
 }
 
+TEST_F(Schedule, AHiddenItemShowsOnceAClientComesBackToIt) {
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::schedule_waitstart", "pause-out");
+    AddPictures(0, 5);
+    StartAt(AddPictures(10, 15), "13:00:00");
+    AddPictures(20, 25);
+    ASSERT_EQ(Start(), S_OK);
+    WaitForState(eZS_Paused);
+    ASSERT_EQ(playlist->PlaylistRemoveByIndex(0, 0), S_OK);
+    ASSERT_EQ(playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    WaitForPicture(20);
+    ASSERT_EQ(playlist->PlaylistPosSet(0, 0, 0), S_OK);
+    WaitForPicture(10);
+    SetClock("13:00:00");
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "0-4 20 10-14 20-24");
+}
+
 TEST_F(Schedule, AnItemStaysHiddenUntilItsTimeWhenTheOneOnAirIsRemoved) {
     const std::string film = MakeClip(
         {.name = "steady.mov", .frames = 250, .channels = 2, .sound = "-af 'aeval=100/32768:c=same' -c:a pcm_s16le"});
