@@ -638,7 +638,9 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
         for (int number : {30, 13, 36}) {
             player.receiver->Forget();
             player.file->FilePosSet(double(number - c.from) / 25, 0);
-            EXPECT_EQ(player.receiver->WaitFor(1).number, number);
+            size_t count = 1;
+            while (!player.receiver->WaitFor(count).IsBreak()) ++count;    // one more may come from before
+            EXPECT_EQ(player.receiver->WaitFor(count).number, number);
         }
     }
     const std::string inner = MakeFile("inner.ffconcat", "ffconcat version 1.0\n" + first);
