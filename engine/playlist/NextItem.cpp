@@ -662,6 +662,8 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
         if (target->IsCommand() && runs) {
             if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
         } else {
+            if (isInTurn && target->IsPlaylistItem())
+                list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
             const uint64_t moves = list_.breaks.Moves();
             const Item behind = FindFollowing(target);
             const bool hasStarted = StartTurn(target, missed ? Where() : where, missed && target == before, turn);

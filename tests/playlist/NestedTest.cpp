@@ -446,6 +446,7 @@ TEST(NestedPlaylist, MayChangeTheListAroundItAsItBegins) {
             if (event != "start" || result) return;
             result = S_FALSE;    // the change may start it again
             result = c.change(list, nested.Get());
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));    // what has ended could show more meanwhile
         };
         nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
         nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
