@@ -398,6 +398,11 @@ bool CCoZItem::HasBegunNews() {
            position > in + kMargin;
 }
 
+void CCoZItem::BeginNewsAgain() {
+    const ComPtr<IZFile> file = InterruptedAt() && !HasBegunNews() ? PositionedFile() : nullptr;
+    if (file) file->FilePosSet(-1, 0);
+}
+
 void CCoZItem::CallOffNews() {
     EndNews();
     if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);

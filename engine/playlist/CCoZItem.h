@@ -129,10 +129,11 @@ public:
     bool EndsAgain() const;                                     // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);
-    void ReturnToEnd();     // the list has come back to it since: see FilmReturns_I
-    void EndNews();         // those that aren't open yet, before a position or a stop
-    bool HasBegunNews();    // which a stopped list stands in
-    void CallOffNews();     // also those that are to come before its first picture
+    void ReturnToEnd();       // the list has come back to it since: see FilmReturns_I
+    void EndNews();           // those that aren't open yet, before a position or a stop
+    bool HasBegunNews();      // which a stopped list stands in
+    void BeginNewsAgain();    // unless they have shown more than their first picture
+    void CallOffNews();       // also those that are to come before its first picture
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     ePlayPhase Phase() const;
     bool IsStopped() const;    // its list, or one around that

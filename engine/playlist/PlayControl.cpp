@@ -297,10 +297,13 @@ void PlayControl::TellStop(double seconds, bool hasPlayed) {
 
 void PlayControl::StopOnAir() {
     const Item current = list_.items.Current();
-    const bool hasOnlyWaited = HasAwaited(current) && !isSought_ && !current->IsInterrupted();
+    const bool hasOnlyWaited = HasAwaited(current) && !isSought_, hasNews = current && current->IsInterrupted();
     PlaylistStop();
     // The picture that stood until its time comes again.
-    if (hasOnlyWaited && !list_.switcher.SendBehindFade(current, -1)) current->ItemFilePosSet(-1);
+    if (hasOnlyWaited && hasNews)
+        current->BeginNewsAgain();
+    else if (hasOnlyWaited && !list_.switcher.SendBehindFade(current, -1))
+        current->ItemFilePosSet(-1);
 }
 
 // Counts by the clock while no frames of a background do.

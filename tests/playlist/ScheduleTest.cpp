@@ -2282,8 +2282,10 @@ TEST_F(Schedule, AnItemBeginsAtItsStartThoughTheListCameToItBackwards) {
 }
 
 TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTime) {
-    for (const bool hasNews : {false, true}) {
-        SCOPED_TRACE(hasNews);
+    enum Shown { Item, ItemWithNews, News };
+    for (const Shown shown : {Item, ItemWithNews, News}) {
+        SCOPED_TRACE(shown);
+        const bool hasNews = shown != Item;
         ScheduledPass list;
         list.Set("object::schedule_waitstart", "pause-in");
         list.AddPictures(0, 5);
@@ -2292,6 +2294,7 @@ TEST_F(Schedule, AnItemThatItPausesOnPlaysWholeThoughTheListIsStoppedBeforeItsTi
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(10);
         if (hasNews) awaited->FileNameSet(BStr(MakeClip({.frames = 50})), u"change_type=break in=0.8 out=1");
+        if (shown == News) list.WaitForPicture(20);
         list.file->FilePlayStop(0);
         list.record.Forget();
         list.SetClock("13:00:00");
