@@ -336,6 +336,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
         list_.PrepareRepeat();
         return;
     }
+    list_.play.AwaitStart(nullptr);            // or the list would go on, with its first item
     list_.owner.Output().TimedStopSet_I(0);    // it belongs to what has ended
     const PlayControl::EndNews news = list_.play.TakeEndNews();
     const bool hasLeft = wasCurrent && (!list_.items.Current() || removed->startsAnew);

@@ -740,6 +740,24 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
             }
 }
 
+TEST_F(Schedule, EndsOnceWhatItWaitsForIsRemovedAsItsLastItemOrReplaced) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop", "skip"})
+        for (const bool isReplaced : {false, true}) {
+            SCOPED_TRACE(rule + (isReplaced ? ", by a document" : ""));
+            ListThatWaits list(rule);
+            list.playlist->PlaylistRemove(list.next.Get());
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(rule.starts_with("pause") ? eZS_Paused : eZS_Stopped);
+            if (isReplaced)
+                list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr);
+            else
+                list.End("removed");
+            list.record.WaitForEvent("EOL");
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));    // nothing tells that it stays stopped
+            EXPECT_EQ(std::ranges::count(list.record.Events(), "start"), 1);
+        }
+}
+
 TEST_F(Schedule, StaysPausedWhenTheTimeThatItWaitsForIsTakenAway) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
         SCOPED_TRACE(rule);
