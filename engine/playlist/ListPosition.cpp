@@ -375,6 +375,7 @@ void ListPosition::GoBehindBreak(const Item& owner) {
 HRESULT ListPosition::Seek(const Item& item, double position) {
     if (list_.IsPlaying()) list_.owner.Output().Transition().TransitionRelease();
     list_.titles.Enter(item, ToRefTime(position));
+    list_.play.EndSilence();
     if (list_.switcher.SendBehindFade(item, position)) return S_OK;
     HRESULT hr = item->ItemFilePosSet(position);
     if (SUCCEEDED(hr) && FAILED(hr = item->ItemFilePlayStart())) item->ForgetPosition();

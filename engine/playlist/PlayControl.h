@@ -64,10 +64,12 @@ public:
     // The same at the start of an item, since the one whose last picture that is has left the list.
     void PauseBefore(const ItemList::Item& item, bool isSilent);
     bool StandsBefore(IUnknown* source) const;
-    // Another item comes on air: the hidden one is seen when the list comes back to it.
+    // Another item comes on air: the hidden one is seen when the list comes back to it, and the silent one heard.
     void EndCoverUnless(const ItemList::Item& entering) {
         if (covered_.Get() != entering) covered_ = nullptr;
+        if (silent_.Get() != entering) silent_ = nullptr;
     }
+    void EndSilence() { silent_ = nullptr; }    // a client asks for another picture of the same item
     // On the first picture of the item that has just come on air. The pause of a client who has stepped there holds,
     // and so does that of one who has started the list with it.
     void PauseAtStart(double seconds);

@@ -2839,10 +2839,16 @@ TEST_F(Schedule, IsSilentWhileAPictureStandsForTheBackground) {
         list.StartAt(list.Add("red"), "13:00:00");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(15);
+        {
+            std::lock_guard hold(lock);
+            std::vector<int> wanted(10, 100);
+            wanted.resize(heard.size(), want);
+            EXPECT_EQ(heard, wanted);
+        }
+        ASSERT_EQ(list.playlist->PlaylistPosSet(0, 0.2, 0), S_OK);    // a client looks at another picture
+        list.record.WaitForFrames(list.record.Frames().size() + 5);
         list.Close();
-        std::vector<int> wanted(10, 100);
-        wanted.resize(heard.size(), want);
-        EXPECT_EQ(heard, wanted);
+        EXPECT_EQ(heard.back(), 100);
     }
 }
 
