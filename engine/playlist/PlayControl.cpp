@@ -58,12 +58,13 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         });
         return S_OK;
     }
+    SuspendWait();    // one that the step before this has begun
     ++orders_;
     if (list_.IsPlaying()) {
         ChangePlaying(pauseSeconds);
         return S_OK;
     }
-    const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : suspended_.Get();
+    const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : awaited_.Get();
     if (endNews_ == EndNews::Told) ForgetBegun();    // it starts anew
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
@@ -80,7 +81,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     if (!isDue && end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
         end_ = End::None;
         ended_ = Stretch();
-        suspended_ = awaited;
+        awaited_ = awaited;
         left->ReturnToEnd();
     }
     if (WaitsBehindCurrent()) {
@@ -91,7 +92,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         if (hr == PLAYLIST_E_END) ListEnded();
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
-        if (hr == PLAYLIST_S_STAY) suspended_ = awaited;    // the last picture comes again first
+        if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
     }
     if (const Item first = HasNeverPlayed() ? list_.position.FindFirst() : Item();
         first && first != list_.items.Current()) {
@@ -186,7 +187,7 @@ Item PlayControl::FindNextStart() const {
 Item PlayControl::FindOnAir() const {
     if (const Item entering = list_.starter.Entering()) return entering;
     // A start of the stopped list would begin with what has been put in front of the awaited film.
-    const bool waits = list_.IsPlaying() ? end_ == End::Paused : static_cast<bool>(awaited_.Get());
+    const bool waits = list_.IsPlaying() ? end_ == End::Paused : Waits();
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
     const Item playing = list_.GetPlayingItem();    // a command, if the list begins with that
@@ -207,7 +208,7 @@ void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
     // By a handler of the command whose turn it is: the list goes on behind that anyhow.
     if (pauseSeconds < 0 && before == eZS_Running && list_.next.IsLeaving(list_.items.Current())) return;
-    const Item awaited = pauseSeconds < 0 ? suspended_.Exchange(nullptr) : Item();
+    const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : Item();
     const Item held = WithoutCommand(list_.items.Current());
     // The operator steps through the item that the list waits for.
     if (pauseSeconds == 0 && before == eZS_Paused && HasAwaited(held) && !held->IsInterrupted()) isSought_ = true;
@@ -237,7 +238,7 @@ void PlayControl::SetRunState(double pauseSeconds) {
     }
     // Another picture would be the last one, and end once more. A client who pauses a list that waits there ends no
     // wait.
-    if (pauses && (leavesPause_ || (end_ == End::Paused && suspended_.Get())))
+    if (pauses && (leavesPause_ || (end_ == End::Paused && FindSuspended())))
         list_.owner.Output().PauseOn_I(pauseSeconds);
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
@@ -263,6 +264,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     const uint64_t stop = EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
+    SuspendWait();    // one that the step before this has begun
     const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
@@ -336,7 +338,7 @@ void PlayControl::GoOnAfterStop() {
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
     ReviewBehindStop();
-    const Item early = FindEarly(), awaited = early ? early : awaited_.Get();
+    const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
     goesOn_ = true;
@@ -442,26 +444,17 @@ void PlayControl::StopInPause() {
     PlaylistStop();
 }
 
-Item PlayControl::FindAwaited() const {
-    const Item awaited = awaited_.Get();
-    return awaited ? awaited : suspended_.Get();
-}
-
 Item PlayControl::FindAwaitedFilm() const { return list_.starter.BehindCommands(FindAwaited()); }
 
 void PlayControl::AwaitStart(const Item& item) {
     if (!HasAwaited(item)) isSought_ = false;
     awaited_ = item;
-    suspended_ = nullptr;
+    isSuspended_ = false;
     if (item) list_.conductor.Watch();
 }
 
-void PlayControl::SuspendWait() {
-    if (const Item awaited = awaited_.Exchange(nullptr)) suspended_ = awaited;
-}
-
 Item PlayControl::FindEarly() const {
-    const Item item = suspended_.Get();
+    const Item item = FindSuspended();
     const bool isInTurn = item && item == list_.items.Current() && !WaitsBehindCurrent();
     return isInTurn && list_.next.IsEarly(item) ? item : Item();
 }
@@ -527,10 +520,10 @@ void PlayControl::WaitOnward() {
 
 void PlayControl::ReviewWait() {
     bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
-    list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(awaited_.Get()); });
+    list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
-    const Item awaited = awaited_.Get();    // once: a start takes it away before its step
+    const Item awaited = FindWaitedFor();    // once: a start takes it away before its step
     if (!api || !IsVainBetweenSteps(awaited, awaited)) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last.
@@ -560,7 +553,7 @@ HRESULT PlayControl::PlayPendingNext() {
         list_.FireEvent("pause", FormatFixed(0, 3));
         return S_OK;
     }
-    const Item awaited = suspended_.Exchange(nullptr);
+    const Item awaited = awaited_.Exchange(nullptr);
     list_.owner.SetListState(eZS_Running);    // or the next pause would be no news
     return MoveOnAfterPause(awaited);
 }
@@ -601,9 +594,9 @@ HRESULT PlayControl::EndWait() {
 void PlayControl::Leaving::Undo() {
     End none = End::None;
     play_.end_.compare_exchange_strong(none, end_);
-    if (!play_.awaited_.Get()) {
+    if (!play_.FindAwaited()) {
         play_.AwaitStart(awaited_);
-        play_.suspended_ = suspended_;
+        play_.isSuspended_ = isSuspended_;
     }
     if (!play_.missed_.Get()) play_.missed_ = missed_;
     play_.resumes_ = resumes_;
@@ -638,7 +631,7 @@ bool PlayControl::IsSilentBehind(IUnknown* source) const {
 }
 
 bool PlayControl::WillGoOn() const {
-    return list_.owner.ListState() == eZS_Stopped && (awaited_.Get() || list_.owner.Output().TimedStopGet_I() > 0);
+    return list_.owner.ListState() == eZS_Stopped && (Waits() || list_.owner.Output().TimedStopGet_I() > 0);
 }
 
 HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
@@ -891,7 +884,7 @@ HRESULT PlayControl::StartFirst(StartedItem* started) {
         if (item->IsCommand() && list_.IsPlaying()) {
             StandAt(item);
             after = list_.next.ExecuteFirst(item, goesOn_);
-            if (!after && awaited_.Get()) return S_FALSE;
+            if (!after && Waits()) return S_FALSE;
         } else {
             const Item before = list_.items.Current();
             *started = list_.starter.StartOne(item, from);

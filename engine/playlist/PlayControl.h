@@ -116,13 +116,13 @@ public:
     }
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
-    bool Waits() const { return awaited_.Get() != nullptr; }
-    bool Awaits(const ItemList::Item& item) const { return item && awaited_.Get() == item; }
+    bool Waits() const { return FindWaitedFor() != nullptr; }
+    bool Awaits(const ItemList::Item& item) const { return item && FindWaitedFor() == item; }
     // The same, also when a pause, a stop or a position in the item has come since.
     bool HasAwaited(const ItemList::Item& item) const { return item && FindAwaited() == item; }
     // Its turn has come, and begins as it would have then, when the time has: no client has sent the list there.
     bool IsInTurn(const ItemList::Item& item) const { return HasAwaited(item) && !isSought_ && !StandsBehind(item); }
-    ItemList::Item FindAwaited() const;        // also when a pause or a stop has come since
+    ItemList::Item FindAwaited() const { return awaited_.Get(); }    // also when a pause or a stop has come since
     ItemList::Item FindAwaitedFilm() const;    // what plays then: the item, or behind a command the next one
     bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
@@ -186,7 +186,9 @@ private:
     HRESULT MoveOnAfterPause(const ItemList::Item& awaited);
     void SetRunState(double pauseSeconds);
     double PauseLeft() const;
-    void SuspendWait();
+    void SuspendWait() { isSuspended_ = true; }
+    ItemList::Item FindWaitedFor() const { return isSuspended_ ? ItemList::Item() : awaited_.Get(); }
+    ItemList::Item FindSuspended() const { return isSuspended_ ? awaited_.Get() : ItemList::Item(); }
     bool IsToCome(const ItemList::Item& awaited) const;
     bool HasBegun(const ItemList::Item& item) const;
     uint64_t Forgotten() const;
@@ -242,7 +244,7 @@ private:
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_;
-    CAutoObj<CCoZItem> suspended_;    // was awaited when a pause or a stop came; until the list runs or goes elsewhere
+    std::atomic<bool> isSuspended_{false};    // a pause or a stop has come since: the list doesn't go on by itself
     std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
     std::atomic<uint64_t> forgotten_{0};      // how often: what has begun before that counts no more
     CAutoObj<CCoZItem> silent_, covered_;     // until the list runs again: see IsSilentBehind and StandsBefore
@@ -263,7 +265,7 @@ public:
         : play_(play),
           end_(play.end_.exchange(End::None)),
           awaited_(play.awaited_.Get()),
-          suspended_(play.suspended_.Get()),
+          isSuspended_(play.isSuspended_),
           missed_(play.missed_.Exchange(nullptr)),
           resumes_(std::exchange(play.resumes_, Stretch(goal))) {
         play.isSought_ = play.HasAwaited(goal);
@@ -274,7 +276,9 @@ public:
 private:
     PlayControl& play_;
     const End end_;
-    const ItemList::Item awaited_, suspended_, missed_;
+    const ItemList::Item awaited_;
+    const bool isSuspended_;
+    const ItemList::Item missed_;
     const Stretch resumes_;
 };
 

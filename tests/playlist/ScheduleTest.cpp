@@ -774,6 +774,27 @@ TEST_F(Schedule, StaysPausedWhenTheTimeThatItWaitsForIsTakenAway) {
     }
 }
 
+TEST_F(Schedule, StaysStoppedByAClientWhoCallsWhileItBeginsToWait) {
+    for (const std::string rule : {"pause-in", "pause-out", "stop"}) {
+        SCOPED_TRACE(rule);
+        ListThatWaits list(rule);
+        int32_t index = 1;
+        list.playlist->PlaylistCommandAdd(u"mute", u"false", nullptr, &index, nullptr);
+        std::thread client;
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event != "playlist-command") return;
+            client = std::thread([&] { list.file->FilePlayStop(0); });
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));    // it waits for this step
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("stop 0.000");
+        client.join();
+        list.End("removed");
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));    // nothing tells that it stays stopped
+        EXPECT_EQ(std::ranges::count(list.record.Events(), "start"), 1);
+    }
+}
+
 TEST_F(Schedule, GoesOnWhenAHandlerOfThePauseEndsTheWait) {
     for (const std::string rule : {"pause-in", "pause-out"})
         for (const std::string how : {"removed", "skipped", "without a time", "automatic", "too late"}) {
