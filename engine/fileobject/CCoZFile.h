@@ -194,8 +194,9 @@ private:
     XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);
     struct Preparation;
-    std::shared_ptr<Preparation> PrepareWaiting();
+    std::shared_ptr<Preparation> PrepareWaiting(const std::shared_ptr<Preparation>& failed = {});
     void PrepareAhead();
+    void CallAgainLater(const std::shared_ptr<Preparation>& failed);
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);

@@ -43,7 +43,8 @@ constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
 constexpr ptrdiff_t kMostOpen = 4;    // of what was interrupted, besides the object's own film
 constexpr std::chrono::milliseconds kStands{100};
-constexpr std::chrono::seconds kFileLook{1};    // a file that is still being written changes in that time
+constexpr std::chrono::seconds kFileLook{1};            // a file that is still being written changes in that time
+constexpr std::chrono::milliseconds kCallAgain{500};    // a sender that hasn't answered
 
 // What is said about one target, and not about what the object plays.
 constexpr std::string_view kOfTheTarget[] = {"tc_start", "tc_in",    "tc_out",        "in", "out", "in_text",
@@ -822,6 +823,7 @@ XMLNodePtr CCoZFile::PresentOptions() {
 // An opening of what waits next, ahead of its turn or at it. The pool does that, so a stop waits for no file.
 struct CCoZFile::Preparation {
     std::optional<WaitingTarget> target;
+    bool hasHung = false;        // in the try before: its turn waits for no other
     HRESULT opened = E_ABORT;    // E_ABORT: something else has come instead
     std::atomic<bool> isDone{false};
 
@@ -830,14 +832,15 @@ struct CCoZFile::Preparation {
     }
 };
 
-// The one under way, or another one. A disk that hasn't answered isn't asked twice.
-std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
+// The one under way, or another one. What hasn't answered isn't asked twice at once. `failed`: is tried again, unless
+// something else has been tried since.
+std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting(const std::shared_ptr<Preparation>& failed) {
     auto fresh = std::make_shared<Preparation>();
     fresh->target = programme_.Next();
+    fresh->hasHung = failed && failed->opened == Z_E_TIMEOUT;
     Hold hold(preparationLock_);
-    if (preparation_ && preparation_->IsFor(fresh->target) &&
-        (!preparation_->isDone || preparation_->opened == Z_E_TIMEOUT))
-        return preparation_;
+    const bool isKnown = preparation_ && preparation_ != failed && preparation_->IsFor(fresh->target);
+    if (isKnown && (failed || !preparation_->isDone || preparation_->opened == Z_E_TIMEOUT)) return preparation_;
     if (fresh->target) {
         QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh] {
             fresh->opened = ComCall([&] {
@@ -845,6 +848,8 @@ std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting() {
                 return OpenWaiting(*fresh->target);
             });
             fresh->isDone = true;
+            const bool hasFailed = FAILED(fresh->opened) && fresh->opened != E_ABORT;
+            if (hasFailed && IsRemoteTarget(fresh->target->path)) CallAgainLater(fresh);
         });
     } else {
         fresh->opened = S_OK;
@@ -857,7 +862,18 @@ void CCoZFile::PrepareAhead() {
     if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
 }
 
-// What waits has lost its server, or its sender has hung up. If that doesn't answer, it is tried once more at its turn.
+// What others send may be there again before its turn.
+void CCoZFile::CallAgainLater(const std::shared_ptr<Preparation>& failed) {
+    QueueWorkAfter(kCallAgain, [self = WeakPtr(this), failed] {
+        ComCall([&] {
+            const ComPtr<CCoZFile> file = self.Lock();
+            if (file && file->IsPlaying() && failed->IsFor(file->programme_.Next())) file->PrepareWaiting(failed);
+            return S_OK;
+        });
+    });
+}
+
+// What waits has lost its server, or its sender has hung up.
 void CCoZFile::OpenAgainLater(const ComPtr<IZPacker_I>& lost) {
     QueueWork([this, self = ComPtr<IUnknown>(Identity()), lost] {
         Turn turn(*this, "OpenAgain");
@@ -1073,7 +1089,9 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
         const std::shared_ptr<Preparation> next = PrepareWaiting();
         // A list has something else to show by then.
         const auto limit = std::chrono::steady_clock::now() + LongestStandBefore(next->target);
-        auto isLate = [&] { return ended && GetInternalReceiver() > 0 && std::chrono::steady_clock::now() > limit; };
+        auto isLate = [&] {
+            return ended && GetInternalReceiver() > 0 && (next->hasHung || std::chrono::steady_clock::now() > limit);
+        };
         while (!next->isDone && !isOver() && !isLate()) SleepMillisecond();
         Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
         if (!turn || isOver()) return S_FALSE;
