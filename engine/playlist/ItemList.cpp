@@ -309,6 +309,8 @@ int32_t ItemList::LeaderBefore(int32_t index) const {
     return index;
 }
 
+ItemList::Item ItemList::LeaderOf(const Item& item) const { return At(LeaderBefore(IndexOf(item) + 1)); }
+
 bool ItemList::HasLength(int32_t index) const {
     return times_[index]->isSkipped || DurationAt(index) > 0 || items_[index]->IsCommand();
 }

@@ -38,6 +38,7 @@ public:
     int32_t IndexOf(const Item& item) const;      // -1 when it isn't there
     Item FindListItem(IUnknown* object) const;    // the item itself, or the one that plays the object
     const std::vector<Item>& Items() const { return items_; }
+    Item LeaderOf(const Item& item) const;    // the last one up to it whose own start time counts
 
     // Where an index inserts: -1 is behind the last entry, and what is out of range becomes the nearest end.
     int32_t IndexToPosition(int32_t index) const;

@@ -57,6 +57,12 @@ public:
         usedUpIn_ = count;
     }
     bool IsUsedUp(int64_t moment, uint64_t count) const { return usedUp_ == moment && usedUpIn_ == count; }
+    // Its time has come.
+    void Come(uint64_t count) {
+        usedUp_ = kNoTime;
+        cameIn_ = count;
+    }
+    bool HasComeIn(uint64_t count) const { return cameIn_ == count; }
 
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
@@ -73,7 +79,7 @@ private:
     std::atomic<std::optional<bool>> byZone_{};    // as in Value
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
     std::atomic<int64_t> usedUp_{kNoTime};
-    std::atomic<uint64_t> usedUpIn_{0};
+    std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
 };
 
 }    // namespace nolvaret

@@ -104,6 +104,14 @@ bool NestedList::IsOnAir(PlaylistParts& list) {
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 
+bool NestedList::IsLeft(PlaylistParts& list) {
+    const NestedList outer = Around(list);
+    if (!outer) return false;
+    const Item current = WithoutCommand(outer->items.Current());
+    const bool isThere = current && IsSameItem(current->Identity(), list.owner.Identity());
+    return !isThere || outer->play.HasToldEnd() || IsLeft(*outer.list_);
+}
+
 bool NestedList::MayGoOn(PlaylistParts& list) {
     const NestedList outer = Around(list);
     return outer && outer->play.StandsOn(list.owner.Identity());

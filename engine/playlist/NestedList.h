@@ -23,6 +23,8 @@ public:
     bool IsOpen() const;              // and that is open, so that it only has to be started
     bool Waits() const;               // on air, for a start time inside it
 
+    // From inside: a list around this one has gone on to another item, or has ended.
+    static bool IsLeft(PlaylistParts& list);
     // From inside: the list around this one plays, and stands still until this one is open.
     static bool IsAwaited(PlaylistParts& list);
     // From inside: the list around this one plays it, or stands behind its end.

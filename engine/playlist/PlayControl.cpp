@@ -474,7 +474,7 @@ void PlayControl::MarkBegun(const Item& item) {
 
 bool PlayControl::TakeBegun(const Item& item) {
     const bool hasBegun = HasBegun(item);
-    item->StartTime().UseUp(kNoTime, 0);
+    item->StartTime().Come(Forgotten());
     return hasBegun;
 }
 

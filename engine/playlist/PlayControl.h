@@ -130,6 +130,8 @@ public:
     void MarkBegun(const ItemList::Item& item);
     void ForgetBegun() { ++forgotten_; }
     bool TakeBegun(const ItemList::Item& item);    // that time has come
+    // Since then nobody has stopped this list or one around it, or sent it elsewhere.
+    bool HasStayedSince(const ItemList::Item& item) const { return item->StartTime().HasComeIn(Forgotten()); }
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
     // The same when that change has moved the list: what it stands on now may have a start time of its own.
@@ -169,6 +171,7 @@ public:
     };
     // For another end than that: "EOL" is told once for each time that the list has played.
     EndNews TakeEndNews() { return endNews_.exchange(EndNews::Told); }
+    bool HasToldEnd() const { return endNews_ == EndNews::Told; }
     // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.
     void PassEndUp();
 

@@ -72,23 +72,28 @@ StartTime ScheduledStarts::OfTask(const Item& task) {
     return {.time = start.time, .rests = start.type != eZST_Specified, .isSecond = start.isSecond};
 }
 
-// True for an automatic entry that the list comes to in its order: it plays already, or what does stands between the
-// item that it counts from and itself. That may be late, and a cut would cost the rest of it, and the entries between
-// them. The item that it counts from may itself follow others of the same time.
-bool ScheduledStarts::LeaveToList(const ItemList::Item& item) const {
+// An automatic entry belongs to the run of the list that began with its leader, the item that it counts from. While
+// that goes on the list comes to it in its order, perhaps late: a cut would cost the rest of what plays, and the
+// entries between them. Once the list has gone elsewhere, it does nothing. So the clock starts it only where the list
+// waits for it or was stopped in that run, and where nothing else has come since its leader didn't.
+bool ScheduledStarts::LeaveToList(const Item& item) const {
     if (item->StartTime().Get().type != eZST_Auto) return false;
     ApiHold api(list_.locks, "LeaveToList");    // between two steps it is clear whether the list goes on
-    const bool goesOn = list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted();
-    if (!api || !goesOn || list_.play.HasAwaited(item) || NestedList::IsAwaitedToBegin(list_)) return false;
-    const int32_t index = list_.items.IndexOf(item), current = list_.items.IndexOf(list_.items.Current());
-    int32_t leader = index;
-    while (leader > 0 && !list_.items.At(leader)->Times().leads) --leader;
-    const int32_t first = list_.items.IndexOf(FindOfTime(list_.items.At(leader)->StartTime().Get(), 0));
-    const std::optional<ScheduleEntry> start = list_.scheduler.Find(list_.items.At(leader).Get());
-    const bool isMissed = start && start->runCount == 0;    // then the list still comes to it in its turn
-    if (current > index || (!isMissed && current < (first >= 0 ? std::min(first, leader) : leader))) return false;
+    if (!api || list_.play.HasAwaited(item) || NestedList::IsAwaitedToBegin(list_)) return false;
+    const Item leader = list_.items.LeaderOf(item);
+    const std::optional<ScheduleEntry> start = list_.scheduler.Find(leader.Get());
+    const bool hasCome = start && start->runCount > 0;    // else the list still comes to it in its turn
+    const bool isInRun = list_.items.LeaderOf(list_.items.Current()) == leader && !NestedList::IsLeft(list_);
+    if (hasCome && !isInRun ? list_.play.HasStayedSince(leader) : !GoesOn()) return false;
     if (item->IsCommand()) list_.scheduler.LeaveRun(item.Get());
     return true;
+}
+
+// This list, or one around it.
+bool ScheduledStarts::GoesOn() const {
+    if (list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted()) return true;
+    const NestedList outer = NestedList::Around(list_);
+    return outer && outer->scheduledStarts.GoesOn();
 }
 
 // The first one from there on with that start time, which may be inside a nested list.

@@ -47,6 +47,7 @@ private:
     int32_t WhereAt(int64_t moment);
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
+    bool GoesOn() const;
     void LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index);
 
     PlaylistParts& list_;

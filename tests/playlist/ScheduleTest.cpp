@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <filesystem>
 #include <future>
 #include <latch>
 #include <random>
@@ -1916,6 +1917,75 @@ TEST_F(Schedule, AnAutomaticItemCutsNothingOfAListThatIsLate) {
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(list.Pictures(), "0-9 11-19 21-29 31-39");
         EXPECT_EQ(std::ranges::count(list.record.Events(), c.command + std::string(" 0.6")), *c.command ? 1 : 0);
+    }
+}
+
+// It has gone from there to film 0-49: at that one's time, or since a client sent it.
+TEST_F(Schedule, AnAutomaticEntryCutsNothingOnceTheListHasLeftWhatItFollows) {
+    const struct {
+        const char* name;
+        int levels;
+        bool byClient, isCommand;
+    } cases[] = {{"at a time", 0, false, false},
+                 {"in front of a command", 0, false, true},
+                 {"by a client", 0, true, false},
+                 {"out of a nested list", 1, false, false},
+                 {"out of a nested list by a client", 1, true, false},
+                 {"out of two lists", 2, false, false}};
+    std::vector<std::unique_ptr<ScheduledList>> lists;
+    for (const auto& c : cases) {
+        ScheduledList& list = *lists.emplace_back(std::make_unique<ScheduledList>());
+        list.Set("rate_control", "1");
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (int level = 0; level < c.levels; ++level) list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+        list.StartAt(list.AddPictures(100, 150), "13:00:00");
+        ComPtr<IZItem> follower;
+        if (c.isCommand)
+            list.playlist->PlaylistCommandAdd(u"stop", nullptr, nullptr, nullptr, follower.Put());
+        else
+            follower = list.AddPictures(200, 210);
+        follower->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.playlist = outer;
+        const ComPtr<IZItem> film = list.AddPictures(0, 50);
+        if (c.levels == 0) list.playlist->PlaylistReorder(2, -2);    // else the list has passed the follower
+        if (!c.byClient) list.StartAt(film, "13:00:01");
+    }
+    lists.front()->SetClock("12:59:59.500");
+    for (size_t i = 0; i < lists.size(); ++i) {
+        if (!cases[i].byClient) continue;
+        lists[i]->WaitForPicture(110);
+        EXPECT_EQ(lists[i]->playlist->PlaylistPosSet(cases[i].levels == 0 ? 0 : 1, 0, 0), S_OK);
+    }
+    for (size_t i = 0; i < lists.size(); ++i) {
+        SCOPED_TRACE(cases[i].name);
+        lists[i]->record.WaitUntil([](const std::vector<Record::Entry>& entries) {
+            return std::ranges::any_of(
+                entries, [](const auto& entry) { return entry.number == 49 || entry.event.starts_with("stop"); });
+        });
+        EXPECT_THAT(lists[i]->Pictures(), testing::MatchesRegex("100-1[0-9]+ (200-209 )?0-49.*"));
+    }
+}
+
+// A command has no turn of its own, and a film may be missing.
+TEST_F(Schedule, AnAutomaticItemComesAtItsTimeThoughTheListHasStayedWhereItWas) {
+    for (const bool isMissing : {false, true}) {
+        SCOPED_TRACE(isMissing ? "a missing film" : "a command");
+        ScheduledPass list;
+        list.AddPictures(100, 200);
+        if (isMissing) {
+            const std::string film = MakeClip({.name = "missing.mkv", .frames = 10});
+            list.Add("red", "out=4");    // so that the film isn't open yet
+            list.StartAt(list.Add(film, "out=0.4"), "13:00:00");
+            std::filesystem::remove(film);
+        } else {
+            list.AddGain("13:00:00");
+        }
+        list.AddPictures(0, 10)->ItemStartTimeSet(nullptr, eZST_Auto);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(102);
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1[0-8][0-9] 0-9"));
     }
 }
 
