@@ -64,6 +64,10 @@ public:
     }
     bool HasComeIn(uint64_t count) const { return cameIn_ == count; }
 
+    // The moment for which the item has begun last: its time that was still to come, or had just passed.
+    void BeginFor(int64_t moment) { begunFor_ = moment; }
+    bool HasBegunAheadOf(int64_t moment) const { return begunFor_ >= moment; }
+
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
 
@@ -78,7 +82,7 @@ private:
     std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<std::optional<bool>> byZone_{};    // as in Value
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
-    std::atomic<int64_t> usedUp_{kNoTime};
+    std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
     std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
 };
 

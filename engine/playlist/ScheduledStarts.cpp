@@ -113,30 +113,38 @@ bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& sta
     return nested && nested->scheduledStarts.FindOfTime(start, 0);
 }
 
-Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment) {
+Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap) {
     ListHold hold(list_.locks, LockMode::Read, "FindNextOfTime");
     if (!hold) return nullptr;
-    int32_t from = WhereAt(moment);
-    const auto isOne = [&](int32_t index) {
-        const Item item = list_.items.At(index);
-        return item && item->Times().leads && IsOfTime(item, start);
-    };
-    while (isOne(from) && isOne(from - 1)) --from;    // they begin together
-    if (const NestedList nested(list_.items.At(from)); nested && !isOne(from)) {
-        ScheduledStarts& inside = nested->scheduledStarts;
-        if (!inside.FindOfTime(start, inside.WhereAt(moment))) ++from;    // its own has had its turn
+    const Place place = PlaceAt(moment);
+    Item item = list_.items.At(place.index);
+    if (!item) return FindOfTime(start, 0);    // it has gone since
+    const NestedList nested(place.hasBegun && !item->Times().leads ? item : Item());
+    const bool comesInside = nested && nested->scheduledStarts.FindNextOfTime(start, moment, nested->next.Repeats());
+    if (place.hasBegun && !comesInside) item = list_.items.FindNextPlayable(item, wrap);
+    for (int32_t left = list_.items.Count(); item && left > 0; --left) {
+        if (IsOfTime(item, start)) return item;
+        item = list_.items.FindNextPlayable(item, wrap);
     }
-    const Item next = FindOfTime(start, from);
-    return next ? next : FindOfTime(start, 0);
+    return nullptr;
 }
 
 // The others of that time ask when the first one may already play.
-int32_t ScheduledStarts::WhereAt(int64_t moment) {
-    ListHold list(list_.locks, LockMode::Read, "WhereAt");
-    const int32_t index = list ? std::max(list_.items.IndexOf(list_.items.Current()), 0) : 0;
+ScheduledStarts::Place ScheduledStarts::PlaceAt(int64_t moment) {
+    const Place now = FindPlace(moment);
     Hold hold(lock_);
-    if (std::exchange(stood_.moment, moment) != moment) stood_.index = index;
-    return stood_.index;
+    if (std::exchange(placeThen_.moment, moment) != moment) placeThen_ = now;
+    return placeThen_;
+}
+
+// An item that has begun ahead of its time begins again then.
+ScheduledStarts::Place ScheduledStarts::FindPlace(int64_t moment) const {
+    if (const int32_t awaited = list_.items.IndexOf(list_.play.FindAwaited()); awaited >= 0) return {moment, awaited};
+    const bool plays = list_.IsPlaying() && !list_.WaitsForItsTurn();
+    const Item item = plays ? list_.items.Current() : list_.play.FindFirst();
+    const int32_t index = list_.items.IndexOf(item);
+    if (index < 0) return {moment};
+    return {moment, index, (plays || item->PlayPosition() > 0) && !item->StartTime().HasBegunAheadOf(moment)};
 }
 
 // The item there can't play: the next one of that time does, also inside this list or around it. Without a lock.
@@ -220,7 +228,8 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
     if (kind == StartTime::Item && !item->IsCommand()) {    // one starts, and the others follow in order
         const ItemStartTime::Value time = item->StartTime().Get();
-        const int64_t moment = list_.scheduler.StartMoment(item.Get());
+        const std::optional<ScheduleEntry> run = list_.scheduler.Find(item.Get());
+        const int64_t moment = run ? run->last : kNoTime;
         const Item first = FindNextOfTime(time, moment);
         if ((first && first != item) || NestedList::IsBehindOther(list_, time, moment)) {
             list_.scheduler.LeaveTurn(item.Get());

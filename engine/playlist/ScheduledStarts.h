@@ -22,12 +22,18 @@ public:
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
     HRESULT SchedulerPosSet_I(IZItem* item, const StartTime& due) override;
-    // Of the items that have this time, which has come at that moment, the one that starts: the next one from where the
-    // list stood then. So in a list of several days each has its turn.
-    ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment);
+    // Of the items that have this time, which has come at that moment, the one that starts: what the list would have
+    // come to next. So in a list of several days each has its turn.
+    ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true);
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
 
 private:
+    // Which item the list waits for, plays or would begin with.
+    struct Place {
+        int64_t moment = kNoTime;
+        int32_t index = 0;
+        bool hasBegun = false;    // then what follows it comes next
+    };
     struct Start {
         bool HasMoved() const;
 
@@ -44,7 +50,8 @@ private:
     std::vector<ItemList::Item> FindBreaksOfItsTime(const ItemList::Item& item) const;
     ItemList::Item FindOfTime(const ItemStartTime::Value& start, int32_t from) const;
     bool IsOfTime(const ItemList::Item& item, const ItemStartTime::Value& start) const;
-    int32_t WhereAt(int64_t moment);
+    Place PlaceAt(int64_t moment);
+    Place FindPlace(int64_t moment) const;
     bool IsLeftOut(const ItemList::Item& item) const;
     bool LeaveToList(const ItemList::Item& item) const;
     bool GoesOn() const;
@@ -52,10 +59,7 @@ private:
 
     PlaylistParts& list_;
     Lock lock_;
-    struct {
-        int64_t moment = kNoTime;
-        int32_t index = 0;
-    } stood_ GUARDED_BY(lock_);    // when the last start time came
+    Place placeThen_ GUARDED_BY(lock_);    // when the last start time came
 };
 
 }    // namespace nolvaret

@@ -121,6 +121,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         entering->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(entering));
     if (mode == SwitchMode::Return && entering->Phase() == ePP_Closed)
         GoBehindLastPicture(*entering.Get(), list_.owner.PlaybackRate());
+    if (to->PlayPosition() == 0) to->StartTime().BeginFor(list_.scheduler.StartMoment(to.Get()));
     const HRESULT hr = Enter(entering);
     if (FAILED(hr))
         slot.TransitionRelease();

@@ -354,6 +354,54 @@ TEST_F(Schedule, OfTheItemsThatHaveATimeOfDayTheNextOnePlaysEachDay) {
     }
 }
 
+// Each day is one item, and still on air, or stopped in the evening, when the next one begins.
+TEST_F(Schedule, DaysThatStandOneBehindTheOtherBeginAtTheirTime) {
+    const struct {
+        bool isNested, isStopped;
+    } cases[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << (c.isNested ? "nested " : "") << (c.isStopped ? "stopped" : ""));
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.SetClock("13:00:01");
+        for (const char16_t* colour : {u"red", u"green", u"blue"}) {
+            const auto day = c.isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+            ComPtr<IZItem> item;
+            day->PlaylistAdd(nullptr, colour, u"duration=90000", nullptr, item.Put());
+            list.StartAt(item, "13:00:00");
+        }
+        ASSERT_EQ(list.Start(), S_OK);
+        int index = 0;
+        for (const std::string day : {"18", "19", "20"}) {
+            for (double time = 0; time < 0.1; std::this_thread::sleep_for(std::chrono::milliseconds(1)))
+                list.playlist->PlaylistPosGet(nullptr, nullptr, &time, nullptr);
+            if (c.isStopped) list.file->FilePlayStop(0);
+            list.SetClock("2024/05/" + day + " 12:59:59.900");
+            while (list.Index() == index) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            index = (index + 1) % 3;
+            EXPECT_EQ(list.Index(), index) << day;
+        }
+    }
+}
+
+TEST_F(Schedule, TheItemThatItWaitsForPlaysAtItsTimeThoughTheOneBeforeHasTheSame) {
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested);
+        ScheduledPass list;
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (const int first : {10, 20, 30}) {
+            if (isNested) list.playlist = outer, list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+            list.StartAt(list.AddPictures(first, first + 5), "13:00:00");
+        }
+        list.playlist = outer;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOF");
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "10-14 20-24 30-34");
+    }
+}
+
 TEST_F(Schedule, ItemsOfOneTimeFollowEachOtherThoughOneIsInANestedList) {
     for (const bool isNestedFirst : {false, true})
         for (const bool isFirstMissing : {false, true}) {
