@@ -89,7 +89,8 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
         if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();    // only that time starts the list now
         if (hr == PLAYLIST_S_WAITS) return S_OK;
-        if (hr == PLAYLIST_E_END) ListEnded();
+        const bool wasTold = orders != orders_ && endNews_ == EndNews::Told;    // by an entry `pause` on the way
+        if (hr == PLAYLIST_E_END && !wasTold) ListEnded();
         if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
         if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
