@@ -527,9 +527,9 @@ void PlayControl::ReviewWait() {
     const Item awaited = FindWaitedFor();    // once: a start takes it away before its step
     if (!api || !IsVainBetweenSteps(awaited, awaited)) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
-        // Its first picture stands, as if it were its last.
+        // Its first picture stands, as if it were its last, or the background covers that.
         ended_ = Stretch(awaited);
-        end_ = End::Paused;
+        end_ = list_.IsPlaying() ? End::Paused : End::Waits;
     } else if (awaited->IsPlaylistItem()) {
         list_.next.ReenterAwaited(awaited);
     }

@@ -789,22 +789,25 @@ TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
             }
 }
 
-TEST_F(Schedule, EndsOnceWhatItWaitsForIsRemovedAsItsLastItemOrReplaced) {
+TEST_F(Schedule, EndsWhenTheLastItemForWhichItWaitsIsTakenAway) {
     for (const std::string rule : {"pause-in", "pause-out", "stop", "skip"})
-        for (const bool isReplaced : {false, true}) {
-            SCOPED_TRACE(rule + (isReplaced ? ", by a document" : ""));
-            ListThatWaits list(rule);
-            list.playlist->PlaylistRemove(list.next.Get());
-            ASSERT_EQ(list.Start(), S_OK);
-            list.WaitForState(rule.starts_with("pause") ? eZS_Paused : eZS_Stopped);
-            if (isReplaced)
-                list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr);
-            else
-                list.End("removed");
-            list.record.WaitForEvent("EOL");
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));    // nothing tells that it stays stopped
-            EXPECT_EQ(std::ranges::count(list.record.Events(), "start"), 1);
-        }
+        for (const std::string how : {"removed", "skipped", "replaced by a document"})
+            for (const bool hasCommand : {false, true}) {
+                if (hasCommand && rule == "skip") continue;    // the list goes on to that
+                SCOPED_TRACE(rule + ", " + how + (hasCommand ? ", a command follows" : ""));
+                ListThatWaits list(rule);
+                list.playlist->PlaylistRemove(list.next.Get());
+                if (hasCommand) list.playlist->PlaylistCommandAdd(u"pause", u"0.1", nullptr, nullptr, nullptr);
+                ASSERT_EQ(list.Start(), S_OK);
+                list.WaitForState(rule.starts_with("pause") ? eZS_Paused : eZS_Stopped);
+                list.End(how);
+                if (how.starts_with("replaced"))
+                    list.playlist.As<IZPersist>()->PersistLoad(nullptr, u"<list><file path='red'/></list>", nullptr);
+                list.record.WaitForEvent("EOL");
+                std::this_thread::sleep_for(std::chrono::milliseconds(300));    // nothing tells that it stays stopped
+                EXPECT_EQ(std::ranges::count(list.record.Events(), "start"), 1);
+                EXPECT_LE(std::ranges::count(list.record.Events(), "EOL"), how == "removed" ? 2 : 1);
+            }
 }
 
 TEST_F(Schedule, StaysPausedWhenTheTimeThatItWaitsForIsTakenAway) {
