@@ -816,7 +816,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
             return S_OK;
         }
     }
-    if (direction < 0) return EndPlaying(channel, source, cameAsLast);
+    if (direction < 0 || !readers_.Current()) return EndPlaying(channel, source, cameAsLast);
 
     FireFileEvent("EOF", "loop");
     const HRESULT hr = repeats || IsStreamTarget() ? E_NOTIMPL : SwitchToNext_Int(source);

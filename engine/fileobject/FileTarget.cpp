@@ -1114,13 +1114,14 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
     }
 }
 
-// It can't be opened, and the present target is over. The object's own film stays that, for its next turn.
+// It can't be opened, and the present target is over. The object's own film stays that, for its next turn. One that
+// others send has no reader until its list has called it again.
 void CCoZFile::LeaveOut(const WaitingTarget& target) {
     const std::optional<WaitingTarget> own = programme_.Own();
-    if (own && own->file == target.file)
-        MakePresent(target);
-    else
-        programme_.LeaveOut(target);
+    if (!own || own->file != target.file) return programme_.LeaveOut(target);
+    if (IsRemoteTarget(target.path)) readers_.NextIndex();
+    MakePresent(target);
+    ApplyTarget(target);
 }
 
 // The present target couldn't be opened: the one that it interrupts opens in its place, or in a list the queued one.
@@ -1220,7 +1221,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     SetNextRequest(then);
     const HRESULT hr = ConnectReader(next);
     if (SUCCEEDED(hr) || !IsPlaying()) return FAILED(hr) ? hr : S_OK;
-    EndLater(next);
+    EndLater(readers_.TakeCurrent());
     return S_OK;
 }
 
@@ -1231,6 +1232,7 @@ void CCoZFile::EndLater(const ComPtr<IZPacker_I>& reader) {
         auto isOver = [&] { return !IsPlaying() || !PackerIsCurrentSource_I(reader.Get()); };
         const std::u16string name = ToUtf16(TargetPath());
         while (!isOver() && FAILED(ReceiverPutEOS_I(name.c_str(), reader.Get(), 0))) SleepMillisecond();
+        CloseLater({reader});
     });
 }
 

@@ -536,27 +536,33 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
     }
 }
 
-TEST(RemoteItem, IsCalledUntilItsSenderIsBackUnderNews) {
+TEST(RemoteItem, ComesBackFromNewsOnceItsSenderIsBack) {
     const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
-    std::atomic<bool> isAway{false};
-    stream_server::Server sender("", true, [&](const std::string&) {
-        return isAway ? "HTTP/1.1 503 Away\r\n\r\n" : "HTTP/1.1 200 OK\r\n\r\n" + signal;
-    });
-    sender.seconds = 2;
-    OnePass list;
-    list.Set("rate_control", "1");
-    const ComPtr<IZItem> feed = list.Add(sender.Url("http"), "duration=1");
-    AtPicture(list, 9, [&] {
-        for (const int before = sender.Callers(); sender.Callers() < before + 3;) std::this_thread::yield();
-        isAway = false;
-    });
-    ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitForFrames(5);
-    isAway = true;
-    const std::string news = "change_type=break " + Pictures(0, 99);
-    EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
-    list.record.WaitForEvent("EOL");
-    EXPECT_THAT(list.Runs(), testing::MatchesRegex("3[0-9]+-3[0-9]+ 0-99 3[0-9]+-3[0-9]+"));
+    for (const bool isBackInTime : {true, false}) {
+        SCOPED_TRACE(isBackInTime);
+        std::atomic<bool> isAway{false};
+        stream_server::Server sender("", true, [&](const std::string&) {
+            return isAway ? "HTTP/1.1 503 Away\r\n\r\n" : "HTTP/1.1 200 OK\r\n\r\n" + signal;
+        });
+        sender.seconds = 2;
+        OnePass list;
+        list.Set("loop", "true");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> feed = list.Add(sender.Url("http"));
+        if (!isBackInTime) list.Add(LongFilm(), Pictures(200, 209));
+        AtPicture(list, isBackInTime ? 9 : 209, [&] {
+            for (const int before = sender.Callers(); sender.Callers() < before + 3;) std::this_thread::yield();
+            isAway = false;
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number >= 300; });
+        isAway = true;
+        const std::string news = "change_type=break " + Pictures(0, 99);
+        EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        list.record.WaitUntil([&](auto& entries) { return !isAway && entries.back().number >= 300; });
+        const std::string before = isBackInTime ? "0-99 " : "0-99 200-209 .*";
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(".*3[0-9]+-3[0-9]+ " + before + "3[-0-9]+"));
+    }
 }
 
 // The last try has failed, and the next one would come half a second later.
