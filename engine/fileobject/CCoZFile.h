@@ -195,6 +195,7 @@ private:
     void MakePresent(const WaitingTarget& target);
     struct Preparation;
     std::shared_ptr<Preparation> PrepareWaiting(const std::shared_ptr<Preparation>& failed = {});
+    HRESULT WhyNotOpen();    // what waits next
     void PrepareAhead();
     void CallAgainLater(const std::shared_ptr<Preparation>& failed);
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);

@@ -43,6 +43,7 @@ constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
 constexpr int kMostAims = 3;
 constexpr ptrdiff_t kMostOpen = 4;    // of what was interrupted, besides the object's own film
 constexpr std::chrono::milliseconds kStands{100};
+constexpr std::chrono::seconds kLongestFill{3};         // of a stream's buffer, before its first picture
 constexpr std::chrono::seconds kFileLook{1};            // a file that is still being written changes in that time
 constexpr std::chrono::milliseconds kCallAgain{500};    // a sender that hasn't answered
 
@@ -858,6 +859,11 @@ std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting(const std::share
     return preparation_ = fresh;
 }
 
+HRESULT CCoZFile::WhyNotOpen() {
+    Hold hold(preparationLock_);
+    return preparation_ && preparation_->isDone && FAILED(preparation_->opened) ? preparation_->opened : Z_E_TIMEOUT;
+}
+
 void CCoZFile::PrepareAhead() {
     if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
 }
@@ -937,8 +943,16 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
             programme_.EndInterruptions();
         else
             return S_FALSE;
+        {
+            Hold hold(preparationLock_);
+            if (preparation_ && preparation_->isDone) preparation_.reset();    // it may have failed
+        }
         const std::shared_ptr<Preparation> film = PrepareWaiting();
-        while (!film->isDone && IsPlaying() && !MustNotWait() && isWanted()) SleepMillisecond();
+        auto goOn = [&] { return IsPlaying() && !MustNotWait() && isWanted(); };
+        while (!film->isDone && goOn()) SleepMillisecond();
+        const auto latest = Clock::now() + kLongestFill;
+        auto isFilling = [&] { return !HasPicture(readers_.Other().Get()) && Clock::now() < latest; };
+        while (film->target && IsRemoteTarget(film->target->path) && isFilling() && goOn()) SleepMillisecond();
         return S_OK;
     });
 }
@@ -987,6 +1001,12 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
         }
         const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
         if (!film || (film->interruptedAt->position < 0 && !isOnAir)) return S_FALSE;
+        if (IsPlaying() && !readers_.Waiting(film->file)) {    // no step waits for that here
+            if (isOnAir) return WhyNotOpen();
+            StopPlaying();    // the next start opens it
+            const auto late = readers_.EmptyOther();
+            CloseLater({late.begin(), late.end()});
+        }
         if (!IsPlaying()) {
             if (const ComPtr<IZPacker_I> left = readers_.TakeCurrent()) CloseReader(left.Get());
             EndInterruption();

@@ -932,10 +932,9 @@ void NextItem::PrepareNext(const Item& following, const Item& previous, const It
     if (following == previous) following->ObjectStateGet(&state);
     const bool isFree = !list_.switcher.FadesOut(following);
     const bool goesBack = isFree && state > eZS_Closed && !following->NeedsItemTime();    // a feed only goes on
-    if (goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready)
-        following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
-    else
-        list_.starter.InitNextLater(following);
+    auto isReady = [&] { return goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready; };
+    if (isReady()) following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
+    if (!isReady()) list_.starter.InitNextLater(following);    // also where news end, and its film isn't open
 }
 
 }    // namespace nolvaret

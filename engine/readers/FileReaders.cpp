@@ -93,6 +93,10 @@ ComPtr<IZPacker_I> FileReaders::Kept(const XMLNodePtr& options) const {
     return kept == kept_.end() ? nullptr : kept->reader;
 }
 
+ComPtr<IZPacker_I> FileReaders::Waiting(const XMLNodePtr& options) const {
+    return states_[PlaceOf(current_ + 1)].options == options ? Other() : Kept(options);
+}
+
 std::vector<ComPtr<IZPacker_I>> FileReaders::TakeKept(const std::function<bool(const KeptReader&)>& isNeeded) {
     std::vector<ComPtr<IZPacker_I>> left;
     std::erase_if(kept_, [&](const KeptReader& kept) {

@@ -100,6 +100,7 @@ public:
     };
     void KeepOther(const XMLParse::XMLNodePtr& options);    // if it has that target, until it is opened again
     ComPtr<IZPacker_I> Kept(const XMLParse::XMLNodePtr& options) const;
+    ComPtr<IZPacker_I> Waiting(const XMLParse::XMLNodePtr& options) const;    // there, or in the other slot
     // Those that aren't needed, to be closed.
     std::vector<ComPtr<IZPacker_I>> TakeKept(const std::function<bool(const KeptReader&)>& isNeeded);
 

@@ -375,6 +375,25 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
     }
 }
 
+// Its sender has hung up under them, answers the next call, and says nothing for an hour.
+TEST(RemoteItem, HoldsUpNoListThatLeavesItsNews) {
+    const std::string clip = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    stream_server::Server sender("", true, [&, callers = 0](const std::string&) mutable {
+        return ++callers == 1 ? "HTTP/1.0 200 OK\r\n\r\n" + clip : "";
+    });
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("object::file.check_at_add", "false");
+    const ComPtr<IZItem> feed = list.Add(sender.Url("http"), "open_url.max_wait=3600000");
+    list.Add(LongFilm(), Pictures(100, 104));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    EXPECT_EQ(feed->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(0, 249))), S_OK);
+    while (sender.Callers() < 2) std::this_thread::yield();
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 104, &Record::Entry::number) > 0; });
+}
+
 // Else they would play a round later.
 TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
     std::counting_semaphore isAsked{0};
