@@ -101,6 +101,7 @@ public:
     void FilmReturns_I() override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
+    void NextPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t) override;
@@ -201,6 +202,7 @@ private:
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
+    bool OpensInStep(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);
     struct LostTarget {

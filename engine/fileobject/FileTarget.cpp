@@ -823,6 +823,7 @@ XMLNodePtr CCoZFile::PresentOptions() {
 
 // An opening of what waits next, ahead of its turn or at it. The pool does that, so a stop waits for no file.
 struct CCoZFile::Preparation {
+    const Clock::time_point begin = Clock::now();
     std::optional<WaitingTarget> target;
     bool hasHung = false;        // in the try before: its turn waits for no other
     HRESULT opened = E_ABORT;    // E_ABORT: something else has come instead
@@ -957,6 +958,24 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
     });
 }
 
+// Which waits no longer than a healthy disk needs.
+bool CCoZFile::OpensInStep(const WaitingTarget& next) {
+    if (Turn turn(*this, "OpensInStep"); turn && readers_.Waiting(next.file)) return true;
+    const std::shared_ptr<Preparation> opening = PrepareWaiting();
+    const auto latest = opening->begin + usualOpening.load();
+    while (!opening->isDone && IsPlaying() && !MustNotWait() && Clock::now() < latest) SleepMillisecond();
+    return opening->isDone;
+}
+
+void CCoZFile::NextPrepare_I(const std::function<bool()>& isWanted) {
+    ComCall([&] {
+        const std::shared_ptr<Preparation> next = PrepareWaiting();
+        const auto latest = Clock::now() + LongestStandBefore(next->target);
+        while (!next->isDone && IsPlaying() && isWanted() && Clock::now() < latest) SleepMillisecond();
+        return S_OK;
+    });
+}
+
 HRESULT CCoZFile::FilmResume_I(int32_t isCalledOff) {
     return ComCall([&] {
         std::string left;
@@ -977,6 +996,7 @@ HRESULT CCoZFile::FilmNext_I(bool isLost) {
             FireFileEvent("start", "loop");
             return S_OK;
         }
+        if (next && !OpensInStep(*next)) return Z_E_TIMEOUT;
         const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
         if (hr != S_OK) return hr;
         const std::string_view how = next->interruptedAt ? "break" : "next";

@@ -37,6 +37,8 @@ struct IZOwnFilm_I : IUnknown {
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
     // waits behind it, or repeats. S_FALSE: nothing follows.
     virtual HRESULT FilmNext_I(bool isLost) = 0;
+    // Before that one: what waits opens, for as long as the last picture may stand. As FilmPrepare_I.
+    virtual void NextPrepare_I(const std::function<bool()>& isWanted) = 0;
     // S_OK: the film had ended before it was interrupted, and now it only ends once more.
     virtual HRESULT FilmEndsAgain_I() = 0;
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,

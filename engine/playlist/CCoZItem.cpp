@@ -356,6 +356,10 @@ void CCoZItem::PrepareFilm(const std::function<bool()>& isWanted) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmPrepare_I(isWanted);
 }
 
+void CCoZItem::PrepareWaitingTarget(const std::function<bool()>& isWanted) {
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NextPrepare_I(isWanted);
+}
+
 bool CCoZItem::EndsAgain() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film && film->FilmEndsAgain_I() == S_OK;

@@ -123,10 +123,11 @@ public:
     bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any. Without one it may repeat.
     bool GoesOnBehindItsEnd(bool isLost = false);
-    void FilmBegins(bool isAnew);                               // see IZFilmPlayer_I
-    void PrepareFilm(const std::function<bool()>& isWanted);    // before a position ends what interrupts it
-    bool HasToldStart() const;                                  // see FilmIsTold_I
-    bool EndsAgain() const;                                     // it had ended before that
+    void FilmBegins(bool isAnew);                                        // see IZFilmPlayer_I
+    void PrepareFilm(const std::function<bool()>& isWanted);             // before a position ends what interrupts it
+    void PrepareWaitingTarget(const std::function<bool()>& isWanted);    // before GoesOnBehindItsEnd
+    bool HasToldStart() const;                                           // see FilmIsTold_I
+    bool EndsAgain() const;                                              // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);
     void ReturnToEnd();       // the list has come back to it since: see FilmReturns_I

@@ -71,6 +71,7 @@ public:
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
     bool FilmIsTold_I() override { return false; }
     HRESULT FilmNext_I(bool) override;
+    void NextPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t time) override;

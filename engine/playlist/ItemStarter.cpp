@@ -1100,9 +1100,22 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
     }
     while (!WaitForBreaks(due, isOver, true)) {
         const size_t known = due.size();
-        WaitForNext([&] { return isOver() || (due = findDue()).size() > known; });    // one may be added meanwhile
+        auto hasMore = [&] { return isOver() || (due = findDue()).size() > known; };    // one may be added meanwhile
+        if (owner->HasWaitingTarget() && !owner->IsInterrupted())
+            WaitForTarget(owner, hasMore);
+        else
+            WaitForNext(hasMore);
         if (due.size() <= known) break;
     }
+}
+
+// What is queued in an item that ends with its breaks.
+void ItemStarter::WaitForTarget(const Item& ended, const std::function<bool()>& isOver) {
+    const auto isWanted = std::make_shared<std::atomic<bool>>(true);
+    const std::future<void> opening =
+        StartWork([ended, isWanted] { ended->PrepareWaitingTarget([isWanted] { return isWanted->load(); }); });
+    StandWhile([&] { return !isOver() && opening.wait_for(std::chrono::seconds(0)) != std::future_status::ready; });
+    *isWanted = false;
 }
 
 void ItemStarter::WaitForMove(const std::function<bool()>& isOver) {

@@ -210,6 +210,7 @@ private:
     bool WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver, bool isLast);
     std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner) const;
     bool WaitForFollowing(const std::function<bool()>& isOver);
+    void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
     void TakePortOver(const ItemList::Item& next);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,

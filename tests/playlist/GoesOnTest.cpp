@@ -931,6 +931,19 @@ TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
     EXPECT_EQ(set.get(), E_ABORT);
 }
 
+// Its turn comes behind a break at the end of the film before it.
+TEST(RunningList, WaitsForNoQueuedFilmThatDoesntOpen) {
+    const Impatience impatience;
+    const EndlessOpening hung;
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+    film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)), nullptr);
+    list.Add(LongFilm(), Pictures(20, 24));
+    const char16_t* const how = u"change_type=next_no_cache read_file.max_wait=300 open_file.max_wait=3600000";
+    AtPicture(list, 5, [&] { EXPECT_EQ(film->FileNameSet(BStr(hung.path), how), S_OK); });
+    EXPECT_EQ(list.Play(), "0-9 50-54 20-24");
+}
+
 // The queued film is tried again behind them, and its turn passes if it still doesn't open.
 TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
     const Impatience impatience;
