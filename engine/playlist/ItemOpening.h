@@ -42,7 +42,7 @@ public:
         // Whether or not it has had its turn since, or is being tried again.
         bool HasJustHung() const {
             const Clock::time_point now = isUnderWay ? began : Clock::now();
-            return result == Z_E_TIMEOUT && EndedInVain() && now - ended < std::chrono::seconds(15);
+            return HasTimedOut() && now - ended < std::chrono::seconds(15);
         }
         // The last try was refused at once, and had begun before this time. The film may have come by then, or its disk
         // be back.
@@ -51,9 +51,7 @@ public:
             return WasTried() && !isUnderWay && EndedInVain() && !KillsServers() && isAtOnce && began < time;
         }
         // Its disk didn't answer, and may be back since this time.
-        bool HasHungBefore(Clock::time_point time) const {
-            return result == Z_E_TIMEOUT && EndedInVain() && !isUnderWay && ended < time;
-        }
+        bool HasHungBefore(Clock::time_point time) const { return HasTimedOut() && !isUnderWay && ended < time; }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {
             if (!EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
@@ -64,6 +62,7 @@ public:
             return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
         }
         bool WasThereWithin(Clock::duration limit) const { return wasThere && Clock::now() - since < limit; }
+        bool HasTimedOut() const { return result == Z_E_TIMEOUT && EndedInVain(); }
         bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
 
     private:

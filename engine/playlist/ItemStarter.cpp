@@ -43,6 +43,7 @@ constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has ope
 constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
 constexpr std::chrono::seconds kLastLook{2};              // before its turn, at a film whose disk hasn't answered
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a healthy disk
+constexpr std::chrono::seconds kStaysKnown{1};            // that a disk has answered
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -144,6 +145,7 @@ StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When
     const std::shared_ptr<ObjectRecord> first = item ? item->Record() : nullptr;
     const uint64_t turn = first ? first->opening.Get().turns : 0;
     for (int32_t left = CountItems(); item && left > 0; --left) {
+        if (when == When::Ahead && item->Record() != first) PassSilentDisk(item);
         if (StartedItem started = StartOne(item, from, position, when)) return started;
         if (when == When::Ahead && first->opening.Get().turns != turn) return {};    // the list has moved on
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -607,8 +609,12 @@ public:
         if (!item_ || now < next_) return;
         next_ = now + kNextBehind;
         int32_t left = starter_.CountItems();
+        auto isPassed = [&] {
+            return item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed ||
+                   IsOnSilentDisk(item_, kLongestLook);
+        };
         do item_ = starter_.FindNext(item_);
-        while (item_ && --left > 0 && (item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed));
+        while (item_ && --left > 0 && isPassed());
         const bool opens =
             item_ && starter_.ReadinessOf(item_) >= Readiness::Closed && !starter_.list_.switcher.FadesOut(item_);
         if (!opens || std::ranges::find(opened_, item_) != opened_.end()) {
@@ -621,13 +627,16 @@ public:
 
     // One before it has run out its time, and this one hangs too: so does the disk of both. What is queued in the item
     // may lie elsewhere.
-    bool IsVain(const Item& item) const { return hasTimedOut_ && IsHung(item) && !item->HasWaitingTarget(); }
+    bool IsVain(const Item& item) const {
+        return !item->HasWaitingTarget() && ((hasTimedOut_ && IsHung(item)) || IsOnSilentDisk(item));
+    }
     void EndWait(const Item& item) {
         ItemOpening& opening = item->Record()->opening;
         if (IsVain(item)) opening.GiveUp();
         const ItemOpening::State now = opening.Get();
-        hasTimedOut_ |= now.EndedInVain() && now.result == Z_E_TIMEOUT;
+        hasTimedOut_ |= now.HasTimedOut();
     }
+    bool HasTimedOut() const { return hasTimedOut_; }
 
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
     const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
@@ -719,6 +728,7 @@ void ItemStarter::OpenNextAgain() {
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
                 coming.push_back(entry.item);
+    if (!coming.empty()) AskDisks(coming.front());
     auto isTurnNear = [&] { return current && current->LeftOnAir() < kLastLook.count() * kSecond; };
     for (const Item& item : coming) {
         if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
@@ -726,6 +736,7 @@ void ItemStarter::OpenNextAgain() {
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {
+            if (item != coming.front() && PassSilentDisk(item)) continue;
             const bool isLastLook =
                 !item->IsBreak() && opening.HasHungBefore(ItemOpening::Clock::now() - kRetryDelay) && isTurnNear();
             if ((opening.IsWorthALook() || isLastLook) && IsClosed(ReadinessOf(item))) OpenOnPool(item);
@@ -887,6 +898,7 @@ void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
 }
 
 bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position, Behind* behind) {
+    if (behind && behind->HasTimedOut() && PassSilentDisk(item)) return true;
     // In a step of the list around this one: a thread that opens the item may need that list's locks.
     const bool mayWait = !ListLocks::IsInAnyStep();
     const std::shared_ptr<ObjectRecord> record = item->Record();
@@ -932,6 +944,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
         if (hasHung) record->opening.GiveUp();
     }
     if (!isWanted()) return false;
+    if (behind) behind->EndWait(item);
     KeepOpenAWhile(item);    // the call may go another way
     return true;
 }
@@ -1165,7 +1178,7 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     const ItemOpening::Clock::duration limit = LongestSilence(item);
     if (opening.WasThereWithin(limit)) return true;
     if (!opening.EndedInVain() && ItemOpening::Clock::now() - opening.began < limit) return true;
-    if (opening.EndedInVain() && opening.result == Z_E_TIMEOUT) return false;    // it hangs: a young try says nothing
+    if (opening.HasTimedOut()) return false;    // it hangs: a young try says nothing
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;
 }
@@ -1229,11 +1242,45 @@ bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOve
 
 // Before it is opened, so that its turn needs no other try if it is damaged.
 void ItemStarter::StampFilm(const Item& item) {
-    const ItemOpening::State before = item->Record()->opening.Get();
-    const bool isHung = before.EndedInVain() && before.result == Z_E_TIMEOUT;    // each look would keep a thread
-    if (isHung || IsRemote(item) || item->IsPlaylistItem() || ListLocks::IsInAnyStep()) return;
-    const auto look = [path = ToUtf8(item->Path())] { return StampFile(path); };
-    item->Record()->opening.SetFilm(LookWithin(kLongestLook, look).value_or(std::nullopt));
+    if (IsRemote(item) || item->IsPlaylistItem() || ListLocks::IsInAnyStep()) return;
+    DiskLook& disk = item->Record()->disk;
+    disk.Ask(ToUtf8(item->Path()));
+    item->Record()->opening.SetFilm(disk.Await(kLongestLook));
+}
+
+bool ItemStarter::IsOnSilentDisk(const Item& item, std::optional<std::chrono::milliseconds> limit) {
+    if (IsRemote(item) || item->IsPlaylistItem()) return false;
+    DiskLook& disk = item->Record()->disk;
+    const std::string path = ToUtf8(item->Path());
+    return disk.IsSilent(path, limit.value_or(kLongestLook)) &&
+           (limit || disk.IsSilent(path, LimitOf(item->InnerObject().Get(), target_options::kReadFileWait)));
+}
+
+// A film whose disk hasn't answered for as long as it may on air counts as one that couldn't be opened.
+bool ItemStarter::PassSilentDisk(const Item& item) {
+    if (!IsOnSilentDisk(item) || !IsClosed(ReadinessOf(item)) || item->HasWaitingTarget()) return false;
+    ItemOpening& opening = item->Record()->opening;
+    opening.Note(Z_E_TIMEOUT);
+    opening.GiveUp();
+    return true;
+}
+
+// That of the first film again and again. While it doesn't answer, that of those behind it too: each time of as many
+// more as are silent, up to one that answers.
+void ItemStarter::AskDisks(const Item& first) {
+    int32_t left = CountItems(), more = 1;
+    for (Item item = first; item && left > 0; --left, item = FindNext(item)) {
+        if (item->IsCommand()) continue;
+        if (IsRemote(item) || item->IsPlaylistItem()) return;
+        DiskLook& disk = item->Record()->disk;
+        const std::string path = ToUtf8(item->Path());
+        if (disk.IsSilent(path, kLongestLook)) {
+            ++more;
+            continue;
+        }
+        if (--more < 0 || disk.HasAnsweredWithin(path, kStaysKnown)) return;
+        disk.Ask(path);
+    }
 }
 
 // Its film couldn't be played, and is still the same.
@@ -1253,6 +1300,7 @@ bool ItemStarter::IsStillDamaged(const Item& item) {
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     const Readiness readiness = ReadinessOf(item);
     if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
+    if (behind && PassSilentDisk(item)) return true;
     const AwaitedObject awaited(item->Record());
     ItemOpening& opening = item->Record()->opening;
     const auto turn = behind ? behind->begin : ItemOpening::Clock::now();    // of several that fail too

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -202,6 +203,10 @@ private:
     void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
     void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
     void StampFilm(const ItemList::Item& item);
+    // limit: by default what the film may take on air.
+    static bool IsOnSilentDisk(const ItemList::Item& item, std::optional<std::chrono::milliseconds> limit = {});
+    bool PassSilentDisk(const ItemList::Item& item);
+    void AskDisks(const ItemList::Item& first);
     bool IsStillDamaged(const ItemList::Item& item);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void KeepOpenAWhile(const ItemList::Item& item);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/com/Object.h"
+#include "playlist/DiskLook.h"
 #include "playlist/ItemCue.h"
 #include "playlist/ItemOpening.h"
 #include "playlist/ItemUse.h"
@@ -31,6 +32,7 @@ public:
     ItemCue cue;
     ItemUse use;
     ItemOpening opening;
+    DiskLook disk;
     std::atomic<int> startsSoon{0};     // counts those that keep it open for that
     std::atomic<uint64_t> delays{0};    // counted: how often its close was put off
     std::atomic<uint64_t> seeks{0};     // counted, so that an end of stream from before a seek is ignored

@@ -295,6 +295,22 @@ TEST(HungDisk, CostsItsTimeOnceForAllFilmsThatLieThere) {
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
 }
 
+TEST(HungDisk, CostsNothingOnceItHasBeenSilentAheadOfTheTurn) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add("red", "duration=3");
+    hangs = true;
+    for (int i = 0; i < 3; ++i)
+        list.Add("/hung/" + std::to_string(i) + ".png", "open_file.max_wait=8000 read_file.max_wait=300");
+    list.Add(MakeClip({.frames = 5}));
+    EXPECT_THAT(list.Play(), testing::EndsWith("0-4"));
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_LT(list.record.Frames().size(), 130u);    // the last picture hasn't stood for two seconds
+    EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
+}
+
 // As the list around a nested one sends it to its start before its next turn.
 TEST(HungDisk, AListThatGoesBackToItGetsToItsStartWhateverIsRemovedMeanwhile) {
     const ExchangedFilm film("hung_first.mp4");
@@ -641,7 +657,7 @@ TEST(HungDisk, HoldsUpNoClientWhenAStepFindsItClosed) {
         const ExchangedFilm& late;
         const EndlessOpening& hung;
     };
-    static constexpr const char* kPatient = "out=0.2 open_file.max_wait=3600000";
+    static constexpr const char* kPatient = "out=0.2 open_file.max_wait=3600000 read_file.max_wait=3600000";
     const struct {
         const char* name;
         void (*lead)(const Case&);
