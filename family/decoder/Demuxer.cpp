@@ -665,6 +665,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         errors = 0;
         *streamIndex = packet->stream_index;
+        if (isDatagram_ && !input_->pb) packet->pos = -1;    // it was counted from the last datagram on
         if (packages_) packages_->Correct(*packet, *input_->streams[packet->stream_index]);
         if (IsFilmList(*input_)) ConvertTimes(*packet, input_->streams[packet->stream_index]->time_base);
         if (arrivals_) packet->pts = packet->dts = arrivals_->Next((NowMs() - calledAt_) * kMillisecond);
