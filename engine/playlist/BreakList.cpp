@@ -183,6 +183,11 @@ void BreakList::FollowShift(int64_t shift) {
     unsorted_ += by;
 }
 
+void BreakList::FollowStood(int64_t stood) {
+    Hold hold(lock_);
+    if (expected_) *expected_ += stood;
+}
+
 // A frame that was on its way still has its old time.
 Z_TIME BreakList::Shifted(Z_TIME time, bool forward) {
     Z_TIME moved = time;

@@ -81,6 +81,8 @@ public:
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
     // The item is a nested list, whose pictures have moved so far in its time (ItemList::Shift): that is no seek.
     void FollowShift(int64_t shift);
+    // The item's last picture has stood for so long, in its time: the breaks there come with its next frame.
+    void FollowStood(int64_t stood);
 
     // ---- Between the two scales ----
 

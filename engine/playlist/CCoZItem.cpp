@@ -671,7 +671,10 @@ LiveItemTime::Range CCoZItem::LiveRange() {
     return range;
 }
 
-bool CCoZItem::GetItemInOut(Z_TIME* time, int64_t stood) { return live_.GetItemInOut(time, LiveRange(), stood); }
+bool CCoZItem::GetItemInOut(Z_TIME* time, int64_t stood) {
+    if (!live_.IsSent()) Breaks().FollowStood(stood);
+    return live_.GetItemInOut(time, LiveRange(), stood);
+}
 
 ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
     if (!IsCommand()) return Breaks().GetPlayingBreak();

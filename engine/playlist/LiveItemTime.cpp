@@ -17,6 +17,11 @@ void LiveItemTime::SetPosition(int64_t position) {
     pending_ = position;
 }
 
+bool LiveItemTime::IsSent() const {
+    Hold hold(lock_);
+    return pending_ != kNoTime;
+}
+
 void LiveItemTime::MarkGap() {
     Hold hold(lock_);
     isBehindGap_ = true;

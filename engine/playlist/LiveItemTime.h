@@ -13,6 +13,7 @@ namespace nolvaret {
 class LiveItemTime {
 public:
     void SetPosition(int64_t position);    // 100 ns; in force from the next frame on. Below 0: the in point
+    bool IsSent() const;                   // the next frame gets a position
     void MarkGap();    // its list was off air, and its frames were dropped: the next one needn't begin a stretch
 
     struct Range {

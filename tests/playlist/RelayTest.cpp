@@ -1,4 +1,5 @@
 // One list that plays another running one by its name.
+#include <atomic>
 #include <latch>
 
 #include "exchange/SenderList.h"
@@ -350,6 +351,35 @@ TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
         EXPECT_EQ(each.list.Count("openfailed 0x80070002"), 1);
         for (const std::string& event : each.list.record.Events())
             EXPECT_FALSE(event.starts_with("pause") || event.starts_with("stop")) << event;
+    }
+}
+
+// It comes as soon as the other list goes on.
+TEST(PlaylistRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
+    for (const std::string params : {"duration=20", "duration=20 rate_control=1"}) {
+        SCOPED_TRACE(params);
+        TestList cam;
+        std::atomic<bool> hangs{false};
+        std::latch goesOn{1};
+        cam.listener->onFrame = [&](const Record::Entry&) {
+            if (hangs) goesOn.wait();
+        };
+        ASSERT_EQ(StartInTime(cam), S_OK);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam), "read_url.max_wait=3600000 " + params);
+        relay.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        hangs = true;
+        list.record.WaitUntil([](auto& entries) {    // beyond the time of the break
+            return std::ranges::count_if(entries, [](auto& e) { return (e.flags & eZFF_Pause) == eZFF_Pause; }) > 30;
+        });
+        hangs = false;
+        goesOn.count_down();
+        const size_t before = list.record.Frames().size();
+        list.record.WaitForFrames(before + 30);
+        EXPECT_THAT(list.Runs(), testing::HasSubstr(" 200-204 "));
     }
 }
 
