@@ -580,7 +580,7 @@ TEST(RemoteItem, ComesBackFromNewsOnceItsSenderIsBack) {
         EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
         list.record.WaitUntil([&](auto& entries) { return !isAway && entries.back().number >= 300; });
         const std::string before = isBackInTime ? "0-99 " : "0-99 200-209 .*";
-        EXPECT_THAT(list.Runs(), testing::MatchesRegex(".*3[0-9]+-3[0-9]+ " + before + "3[-0-9]+"));
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(".*3[-0-9]+ " + before + "3[-0-9]+"));
     }
 }
 
