@@ -17,11 +17,12 @@ bool ItemStartTime::Set(eZStartType type, const Z_DATETIME* time, std::optional<
         if (time && !IsDateTime(*time)) return false;
         if (time) {
             specified_ = DateTimeToFileTime(*time);
-            byZone_ = isSecond;
+            isByZone_ = isSecond.has_value();
+            if (isSecond) isSecond_ = *isSecond;
         } else if (specified_ == kNoTime) {
             specified_ = OnClock(0);
         }
-        isSecond_ = ComesAgain(specified_);
+        if (!isByZone_) isSecond_ = ComesAgain(specified_);
     }
     type_ = type;
     return true;

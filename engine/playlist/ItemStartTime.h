@@ -23,7 +23,9 @@ public:
     };
     Value Get() const {
         const eZStartType type = type_;
-        return type == eZST_Specified ? Value{type, specified_, byZone_} : Value{type, followed_};
+        return type == eZST_Specified
+                   ? Value{type, specified_, isByZone_ ? std::optional<bool>(isSecond_) : std::nullopt}
+                   : Value{type, followed_};
     }
 
     // The time counts only for eZST_Specified; null keeps the one that a client has given, else the list's. False: it
@@ -35,7 +37,7 @@ public:
         int64_t time = kNoTime;
         bool isSecond = false;    // see ClockTimeAfter
     };
-    Leader AsLeader() const { return {Get().time, byZone_.load().value_or(isSecond_)}; }
+    Leader AsLeader() const { return {Get().time, isSecond_}; }
 
     // The time at which the list comes to it, counted from that. Returns what it was until now.
     int64_t Follow(int64_t time, Leader leader) {
@@ -80,8 +82,8 @@ private:
     std::atomic<eZStartType> type_{eZST_Off};
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};    // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
-    std::atomic<std::optional<bool>> byZone_{};    // as in Value
-    std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};
+    std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};    // see ClockTimeAfter
+    std::atomic<bool> isByZone_{false};                            // a client has said which
     std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
     std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
 };
