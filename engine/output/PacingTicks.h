@@ -7,9 +7,10 @@
 
 namespace nolvaret {
 
-// Each tick counts from the one before it, and not from when that frame went out, so late wake-ups don't add up. The
-// source may have another clock, or frames left from a hold-up: if they aren't taken a little faster then, its queue
-// gets full and loses some. One thread.
+// Each tick counts from the one before it, and not from when that frame went out, so late wake-ups don't add up. What a
+// hold-up of more than a frame has cost isn't made up for: those frames would go out all at once. The source may have
+// another clock, or frames left from a hold-up: if they aren't taken a little faster then, its queue gets full and
+// loses some. One thread.
 class PacingTicks {
 public:
     // The time at which the next frame is due. `isReady`: it is there already. A change of duration restarts the count.
@@ -18,7 +19,7 @@ public:
         duration_ = duration;
         readyInARow_ = isReady ? readyInARow_ + 1 : 0;
         const int64_t step = readyInARow_ < kMany ? duration : duration - duration / kMany;
-        due_ = std::max(due_.value_or(now) + step, now - kMany * duration);
+        due_ = std::max(due_.value_or(now) + step, now);
         return *due_;
     }
     // It is there only now. What follows a late one counts from that.

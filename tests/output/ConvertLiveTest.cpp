@@ -1,12 +1,16 @@
 // Live sources don't wait, and the output goes on without them.
 #include <algorithm>
+#include <chrono>
 #include <functional>
 #include <latch>
+#include <thread>
 
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr uint32_t kLive = eZFF_Live;
 
@@ -90,6 +94,23 @@ TEST(ConvertLive, LosesFramesRatherThanTime) {
         ASSERT_NE(frame.Picture(), lost);
     }
     player->Close();
+}
+
+// What the hold-up has cost doesn't go out all at once.
+TEST(ConvertLive, AClientThatHeldTheOutputUpGetsItEvenlyAgain) {
+    constexpr auto kFrame = 40ms;
+    auto player = MakeObject<Player>();
+    player->tree.Set("active_frc", 2);
+    std::vector<std::chrono::steady_clock::time_point> times;
+    player->onFrame = [&](IUnknown*, IZFFrame_I*) {
+        if (times.empty()) std::this_thread::sleep_for(10 * kFrame);
+        times.push_back(std::chrono::steady_clock::now());
+        return S_OK;
+    };
+    player->Put(Source(Video(25)).Next(kLive).Get());
+    player->WaitFor(6);
+    player->Close();
+    for (int i = 1; i < 6; ++i) EXPECT_GE(times[i] - times[0], (i - 1) * kFrame) << i;
 }
 
 TEST(ConvertLive, ALostPictureTakesItsSoundWithIt) {
