@@ -160,6 +160,10 @@ HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
     return transition_.TransitionPutLastFrame(source, PrepareForMix(lastFrame_.Get()).Get());
 }
 
+void PlaylistOutput::StandInTransition(IUnknown* source) {
+    transition_.TransitionStall(source, PrepareForMix(lastFrame_.Get()).Get());
+}
+
 // ---- The step ----
 
 HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {

@@ -42,6 +42,8 @@ public:
     // The source gives nothing more to the transition that leads away from it, which goes on with its last picture:
     // S_FALSE. Anything else: there is no such transition.
     HRESULT FreezeForTransition(IUnknown* source);
+    // It is silent, and goes on with that picture until it gives more.
+    void StandInTransition(IUnknown* source);
 
     uint64_t Pictures() const { return pictures_; }          // that the items have given so far
     bool IsGivenFrame() const { return framesHere_ > 0; }    // by an item: it is on its way through the list

@@ -163,8 +163,7 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (toBackground && !slot.IsRunning() && !list_.owner.Output().HasPictureOf(object.Get())) return false;
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
-    if (list_.conductor.IsSilent())
-        list_.owner.Output().FreezeForTransition(object.Get());    // or no frames would come
+    if (list_.conductor.IsSilent()) list_.owner.Output().StandInTransition(object.Get());
     auto goBack = [this, source, mode] {
         const bool isOver = mode == SwitchMode::Stop && !source->Record()->cue.IsSent() && source->IsBehindRange();
         source->GoBack();

@@ -190,6 +190,11 @@ void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     wake_.notify_all();
 }
 
+void RunningTransition::StallOutgoing(IZFFrame_I* lastFrame) {
+    Hold hold(lock_);
+    if (!outgoing_.isFrozen) Freeze(lastFrame, true);
+}
+
 void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
     isStalled_ = isStalled;
     if (outgoing_.isFrozen && outgoing_.frame) return;

@@ -48,6 +48,7 @@ public:
     bool PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard = {});
     // No more will come: the last picture stands still. `lastFrame` serves when none has come at all.
     void FreezeOutgoing(IZFFrame_I* lastFrame);
+    void StallOutgoing(IZFFrame_I* lastFrame);    // the same until the next one comes
 
     // On the incoming side's thread, with a frame that is the caller's own; another one may take its place. S_FALSE:
     // the transition is over, and the frame goes on unmixed. E_ABORT: it was recalled. heard: what is in the mix.

@@ -325,6 +325,14 @@ HRESULT TransitionSlot::TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_
     return S_FALSE;
 }
 
+void TransitionSlot::TransitionStall(IUnknown* silentSource, IZFFrame_I* lastFrame) {
+    const std::shared_ptr<Run> run = FindFrom(silentSource);
+    if (run && !Under(*run))
+        run->sides.StallOutgoing(lastFrame);
+    else
+        TransitionPutLastFrame(silentSource, lastFrame);    // what still leads into it goes on
+}
+
 bool TransitionSlot::TransitionLoseSide() {
     const std::shared_ptr<Run> run = Current();
     if (!run) return false;

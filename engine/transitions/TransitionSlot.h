@@ -77,6 +77,8 @@ public:
     // An object has no more frames. S_FALSE: it is the outgoing one, which is disconnected; its last picture stands
     // still, or else `lastFrame`. S_OK: it is the incoming one, and the switch that follows decides.
     HRESULT TransitionPutLastFrame(IUnknown* endingSource, IZFFrame_I* lastFrame);
+    // The outgoing object gives no frames just now: the first mix doesn't wait for one.
+    void TransitionStall(IUnknown* silentSource, IZFFrame_I* lastFrame);
     // An object that doesn't name itself has been disconnected by a client: the transition ends. True: that was the
     // outgoing one, and the incoming one plays on.
     bool TransitionLoseSide();

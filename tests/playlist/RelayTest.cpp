@@ -419,10 +419,42 @@ TEST(PlaylistRelay, PlaysOnBehindItsDurationInAFade) {
             list.Add("red", "duration=1.2").As<IZProps>()->PropsSet(u"transition_in::time", u"0.8");
             ASSERT_EQ(list.Start(), S_OK);
             list.record.WaitForEvent("EOL");
-            int last = 0;
-            for (const Record::Entry& frame : list.record.Frames()) last = std::max(last, frame.number);
-            EXPECT_GE(last - list.record.Frames()[0].number, 22) << list.Runs();
+            const std::vector<Record::Entry> fade = list.FramesFrom("switch to", "EOL");
+            ASSERT_FALSE(fade.empty());
+            EXPECT_GE(std::ranges::max(fade, {}, &Record::Entry::number).number - fade[0].number, 2) << list.Runs();
         }
+    }
+}
+
+// It hangs when its time is over, and comes back in the fade.
+TEST(PlaylistRelay, GoesOnInAFadeThatHasBegunWithoutIt) {
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested);
+        TestList cam;
+        std::atomic<bool> hangs{false};
+        std::latch goesOn{1};
+        cam.listener->onFrame = [&](const Record::Entry&) {
+            if (hangs) goesOn.wait();
+        };
+        ASSERT_EQ(StartInTime(cam), S_OK);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZPlaylist> owner = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        owner->PlaylistAdd(nullptr, BStr("nr" + AddressOf(cam)), u"duration=0.8", nullptr, nullptr);
+        list.Add("red", "duration=2.4").As<IZProps>()->PropsSet(u"transition_in::time", u"2");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        hangs = true;
+        const auto isRepeat = [](const Record::Entry& entry) { return (entry.flags & eZFF_Pause) == eZFF_Pause; };
+        list.record.WaitUntil([&](auto& entries) {    // the fade has begun
+            return std::ranges::count_if(entries, isRepeat) > 3 && entries.back().event.empty() &&
+                   !isRepeat(entries.back());
+        });
+        const int stands = list.record.Frames().back().number;
+        goesOn.count_down();
+        list.record.WaitForEvent("EOL");
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        EXPECT_GT(std::ranges::max(frames, {}, &Record::Entry::number).number, stands + 2) << list.Runs();
     }
 }
 
