@@ -222,6 +222,10 @@ AVDictionary* Demuxer::MakeOptions() const {
     return options;
 }
 
+HRESULT Demuxer::ResultOfOpening(int error) const {
+    return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+}
+
 HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const Better* better) {
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
@@ -251,12 +255,25 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
         if (input->pb && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
     }
     AVDictionary* options = MakeOptions();
-    if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
     const AVInputFormat* format = better ? better->format : nullptr;
+    if (SchemeOf(target_) == "rtp") {
+        int error = 0;
+        rtp_ = RtpInput::Open(target_, input->interrupt_callback, options, &error);
+        if (error < 0) {
+            av_dict_free(&options);
+            avformat_free_context(input);
+            return ResultOfOpening(error);
+        }
+        if (rtp_) {
+            input->pb = rtp_->Context();
+            format = av_find_input_format("mpegts");
+        }
+    }
+    if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
     const int error = avformat_open_input(&input, name.c_str(), format, &options);    // frees the input on failure
     av_dict_free(&options);
     if (error == AVERROR(EIO) && file) return ResultOfErrno(EIO);
-    if (error < 0) return error == AVERROR_EXIT && !stop_ ? Z_E_TIMEOUT : ToResult(error);
+    if (error < 0) return ResultOfOpening(error);
     if (description) input->pb = nullptr;
     opened->reset(input);
     if (!file_ || !file_->Context() || better) return S_OK;
@@ -290,14 +307,19 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
         std::this_thread::sleep_for(kTryAgain);
         hr = TryToConnect();
     }
-    if (FAILED(hr)) feed_.reset();    // hangs up
+    if (FAILED(hr)) HangUp();
     return hr;
+}
+
+void Demuxer::HangUp() {
+    feed_.reset();
+    rtp_.reset();
 }
 
 HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     input_.reset();
     if (file_) file_.reset();    // other threads look at this pointer while a stream is opened anew
-    feed_.reset();
+    HangUp();
     const std::string scheme = SchemeOf(target_);
     isDatagram_ = scheme == "udp" || scheme == "rtp" || scheme == "rtsp" || scheme == "srt" || scheme == "rist" ||
                   DescribesFeed(target_);

@@ -24,6 +24,7 @@
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/PacketTape.h"
 #include "family/decoder/ReaderOptions.h"
+#include "family/decoder/RtpInput.h"
 #include "family/decoder/SegmentInput.h"
 #include "family/decoder/SenderPace.h"
 #include "packer/ReaderHost.h"
@@ -154,7 +155,9 @@ private:
     void SetDeadline(double milliseconds);
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
+    HRESULT ResultOfOpening(int error) const;    // of FFmpeg
     HRESULT TryToConnect(const char* firstSegment = nullptr);
+    void HangUp();
     // What we know better than FFmpeg has found out.
     struct Better {
         const AVInputFormat* format = nullptr;
@@ -217,7 +220,8 @@ private:
     const bool waitsForGrowth_;
 
     // The reading thread's
-    std::unique_ptr<FileInput> file_;    // both before what reads from them
+    std::unique_ptr<FileInput> file_;    // these before what reads from them
+    std::unique_ptr<RtpInput> rtp_;
     std::unique_ptr<FeedInput> feed_;
     std::unique_ptr<SegmentInput> segments_;
     MediaFilePtr input_;

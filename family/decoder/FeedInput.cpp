@@ -20,13 +20,14 @@ FeedInput::FeedInput(AVFormatContext& feed) {
         throw std::bad_alloc();
     }
     connection_ = std::exchange(feed.pb, context_);
+    closesConnection_ = !(feed.flags & AVFMT_FLAG_CUSTOM_IO);
     feed.flags |= AVFMT_FLAG_CUSTOM_IO;    // FFmpeg closes neither
 }
 
 FeedInput::~FeedInput() {
     av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
     avio_context_free(&context_);
-    avio_closep(&connection_);
+    if (closesConnection_) avio_closep(&connection_);
 }
 
 int FeedInput::ReadBytes(void* self, uint8_t* buffer, int size) {

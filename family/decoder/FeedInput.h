@@ -20,6 +20,7 @@ private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);
 
     AVIOContext *connection_ = nullptr, *context_ = nullptr;
+    bool closesConnection_ = false;    // which FFmpeg has opened itself
     StreamTables tables_;
 };
 

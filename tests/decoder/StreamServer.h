@@ -9,6 +9,7 @@
 #include <chrono>
 #include <functional>
 #include <latch>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -141,7 +142,9 @@ private:
 // Sends a film to a port, as fast as its times say, again and again.
 class DatagramSender {
 public:
-    DatagramSender(std::string film, int port, double seconds) : film_(std::move(film)), seconds_(seconds) {
+    // `rtp`: its name and the number of its first packet, both the same; without it the film is sent as it is.
+    DatagramSender(std::string film, int port, double seconds, std::optional<uint16_t> rtp = {})
+        : film_(std::move(film)), seconds_(seconds), rtp_(rtp) {
         const sockaddr_in address = Local(port);
         connect(socket_, reinterpret_cast<const sockaddr*>(&address), sizeof address);
         thread_ = std::thread([this] { Run(); });
@@ -152,20 +155,35 @@ public:
         close(socket_);
     }
 
+    std::atomic<bool> saysGoodbye{false};    // by RTP
+
 private:
     void Run() {
         constexpr size_t kDatagram = 7 * 188;
         auto next = std::chrono::steady_clock::now();
         const auto step = std::chrono::duration<double>(seconds_ * kDatagram / double(film_.size()));
         for (size_t at = 0; !stop_; at = at + kDatagram < film_.size() ? at + kDatagram : 0) {
-            send(socket_, film_.data() + at, std::min(kDatagram, film_.size() - at), 0);
+            Send({0x80, 33}, film_.substr(at, kDatagram));
             next += std::chrono::duration_cast<std::chrono::nanoseconds>(step);
             std::this_thread::sleep_until(next);
         }
+        if (saysGoodbye) Send({0x81, 203, 0, 1}, "");
+    }
+    // Only a packet of the film has a number and a time.
+    void Send(std::vector<int> head, const std::string& payload) {
+        const auto add = [&](uint32_t value, int bytes) {
+            while (bytes > 0) head.push_back(value >> --bytes * 8 & 0xFF);
+        };
+        if (!payload.empty()) add(number_++, 2), add(0, 4);
+        add(rtp_.value_or(0), 4);
+        const std::string datagram = (rtp_ ? std::string(head.begin(), head.end()) : std::string()) + payload;
+        send(socket_, datagram.data(), datagram.size(), 0);
     }
 
     const std::string film_;
     const double seconds_;
+    const std::optional<uint16_t> rtp_;
+    uint16_t number_ = rtp_.value_or(0);
     const int socket_ = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     std::atomic<bool> stop_{false};
     std::thread thread_;

@@ -21,6 +21,7 @@
 #include "family/decoder/ArrivalClock.h"
 #include "family/decoder/LivePace.h"
 #include "family/decoder/LossFilter.h"
+#include "family/decoder/RtpInput.h"
 #include "family/decoder/SenderPace.h"
 #include "family/decoder/Silence.h"
 #include "packer/ReaderHost.h"
@@ -1225,6 +1226,49 @@ TEST(Stream, MayBeDescribedByAFile) {
     player.receiver->WaitFor(75);
     player.receiver->WaitForEnd();
     sender.join();
+}
+
+// The next one counts its packets from a lower number.
+TEST(Stream, AnRtpSenderMayBeginAnewAndSaysGoodbye) {
+    const std::string port = std::to_string(FreePort());
+    std::optional<DatagramSender> sender(std::in_place, Film(), std::stoi(port), 4.0, 20000);
+    Player player("rtp://127.0.0.1:" + port, "network.buffer_min=0.2 read_url.max_wait=20000");
+    ASSERT_EQ(player.opened, S_OK);
+    player.Start();
+    player.receiver->WaitFor(25);
+    for (const uint16_t number : {1000, 65530}) {
+        sender.emplace(Film(), std::stoi(port), 4.0, number);
+        player.receiver->WaitFor(player.receiver->Frames().size() + 40);
+    }
+    player.props->PropsSet(u"open_url.max_wait", u"200");
+    sender->saysGoodbye = true;
+    sender.reset();
+    player.receiver->WaitForEnd();
+}
+
+TEST(Stream, RtpPacketsArePutInOrder) {
+    const struct {
+        const char* what;
+        std::vector<std::array<int, 3>> packets;    // sender, number, ms
+        std::vector<int> taken;
+    } cases[] = {
+        {"one overtakes another", {{5, 1, 0}, {5, 3, 1}, {5, 2, 2}, {5, 4, 3}}, {1, 2, 3, 4}},
+        {"one comes twice", {{5, 1, 0}, {5, 1, 1}, {5, 2, 2}}, {1, 2}},
+        {"one is lost", {{5, 1, 0}, {5, 3, 1}, {5, 4, 90}, {5, 5, 102}, {5, 2, 103}}, {1, 3, 4, 5}},
+        {"the numbers are used up", {{5, 65535, 0}, {5, 1, 1}, {5, 0, 2}}, {65535, 0, 1}},
+        {"a new sender counts lower", {{5, 500, 0}, {6, 400, 1}, {6, 401, 2}}, {500, 400, 401}},
+        {"the same one begins anew", {{5, 9000, 0}, {5, 400, 1}, {5, 401, 2}}, {9000, 400, 401}},
+    };
+    for (const auto& test : cases) {
+        RtpOrder order;
+        std::vector<int> taken;
+        for (const auto& [sender, number, ms] : test.packets) {
+            order.Put(sender, number, {uint8_t(number >> 8), uint8_t(number)},
+                      RtpOrder::Clock::time_point(std::chrono::milliseconds(ms)));
+            while (const auto packet = order.Take()) taken.push_back(packet->front() << 8 | packet->back());
+        }
+        EXPECT_EQ(taken, test.taken) << test.what;
+    }
 }
 
 TEST(Stream, EndsWhenItsSenderHasGone) {
