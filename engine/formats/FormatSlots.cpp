@@ -182,6 +182,12 @@ bool FormatSlots::HasOutputSize() {
     return convert_.vidProps.nWidth > 0 && convert_.vidProps.nHeight != 0;
 }
 
+bool FormatSlots::HasOutputSound() {
+    Hold hold(lock_);
+    const Z_AUD_PROPS& wanted = convert_.audProps;
+    return wanted.nChannels > 0 || wanted.nSamplesPerSec > 0 || wanted.nBitsPerSample != 0;
+}
+
 Z_AV_PROPS FormatSlots::GetSlot(eZFormatType type) {
     Z_AV_PROPS props{};
     if (type == eZFT_Output) {

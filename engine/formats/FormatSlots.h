@@ -30,7 +30,8 @@ public:
     // eZFT_Override has no sound.
     Z_VID_PROPS GetVideo(eZFormatType type);
     Z_AUD_PROPS GetAudio(eZFormatType type);
-    bool HasOutputSize();    // asked for by the client; the pixel format may be open
+    bool HasOutputSize();     // asked for by the client; the pixel format may be open
+    bool HasOutputSound();    // the same of any part of the sound's format
     Z_AV_PROPS GetSlot(eZFormatType type);
 
     // Storing a format has two steps, so that the owner can look at it in between without a lock.

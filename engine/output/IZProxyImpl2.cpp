@@ -356,18 +356,25 @@ void IZProxyImpl2::CloseChecksums(bool keepList) {
     if (Stages* stages = stages_.Made()) stages->checksums.Close(keepList);
 }
 
-// The client has fixed a size for all that leaves the object. A list sees to that for its items.
-ComPtr<IZFFrame_I> IZProxyImpl2::WithSizeOf(IZFFrame_I* replaced, ComPtr<IZFFrame_I> given) {
-    if (internalReceiver_ > 0 || !Formats().HasOutputSize()) return given;
+// The client has fixed the format of all that leaves the object. A list sees to that for its items.
+ComPtr<IZFFrame_I> IZProxyImpl2::PassPlugins(IUnknown* sender, IZFFrame_I* frame) {
+    Stages& stages = GetStages();
+    const bool isOutermost = internalReceiver_ <= 0, hasSound = isOutermost && Formats().HasOutputSound();
     Z_AV_PROPS wanted{}, own{};
-    replaced->FrameAVPropsGet(&wanted);
-    given->FrameAVPropsGet(&own);
-    if (VideoPropsEqual(&wanted.vidProps, &own.vidProps, kCompareSizeFormat)) return given;
+    frame->FrameAVPropsGet(&wanted);
+    if (hasSound) stages.pluginSound.Note(frame);
+    ComPtr<IZFFrame_I> shown;
+    stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put());
+    if (hasSound) shown = stages.pluginSound.Fit(std::move(shown));
+    shown->FrameAVPropsGet(&own);
+    if (!isOutermost || !Formats().HasOutputSize() ||
+        VideoPropsEqual(&wanted.vidProps, &own.vidProps, kCompareSizeFormat))
+        return shown;
     wanted.vidProps.nRowBytes = 0;
     wanted.audProps = {};
     ComPtr<IZFFrame> fitted;
-    const auto frame = given.As<IZFFrame>();
-    return frame && SUCCEEDED(frame->ZFConvert(fitted.Put(), &wanted)) ? fitted.As<IZFFrame_I>() : given;
+    const auto given = shown.As<IZFFrame>();
+    return given && SUCCEEDED(given->ZFConvert(fitted.Put(), &wanted)) ? fitted.As<IZFFrame_I>() : shown;
 }
 
 HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
@@ -390,8 +397,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         const ClientCallScope client(Identity());
         const uint64_t opening = openings_;
         if (IsStopping()) return PACKER_E_STOPPED;    // a close may have found no client's code to wait for
-        stages.overlays.ApplyOverlaysAndPlugins(sender, frame, shown.Put());
-        if (shown != frame) shown = WithSizeOf(frame, std::move(shown));
+        shown = PassPlugins(sender, frame);
         const auto isOver = [&] { return IsStopping() || opening != openings_; };
         if (isOver()) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();

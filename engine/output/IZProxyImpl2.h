@@ -178,7 +178,7 @@ private:
     Stages& GetStages();
 
     HRESULT RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    ComPtr<IZFFrame_I> WithSizeOf(IZFFrame_I* replaced, ComPtr<IZFFrame_I> given);
+    ComPtr<IZFFrame_I> PassPlugins(IUnknown* sender, IZFFrame_I* frame);    // and overlays
     HRESULT PutUnconverted(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, const Z_AV_PROPS& output);
     HRESULT PauseAndConvert(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     HRESULT PauseFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, CActiveAVConverter::OnAir onAir);

@@ -9,6 +9,7 @@
 #include "output/LatestText.h"
 #include "output/OutputStatsState.h"
 #include "output/OutsideConverter.h"
+#include "output/PluginSound.h"
 #include "output/ZCSAnalyzer.h"
 #include "transitions/OutputOverlays.h"
 
@@ -34,6 +35,7 @@ struct IZProxyImpl2::Stages {
     std::optional<HeldPicture> redrawn;    // in a pause: that frame comes again, with new options
     FrameLoudness loudness;
     OutputOverlays overlays;
+    PluginSound pluginSound;    // under the output lock
     OutputStatsState statistics;
     OutsideConverter converter;
     ZCSAnalyzer checksums;

@@ -2,8 +2,11 @@
 #include <nolvaret/ClientObjects.h>
 
 #include <cmath>
+#include <numbers>
 
+#include "formats/AudioProps.h"
 #include "tests/output/TestPlayers.h"
+#include "video/FrameContent.h"
 
 namespace nolvaret {
 namespace {
@@ -79,6 +82,51 @@ TEST_F(Output, KeepsItsSizeWhateverAPluginGives) {
     EXPECT_EQ(shown.vidProps.nHeight, 32);
     EXPECT_EQ(shown.vidProps.fccType, eZFCC_UYVY);
     EXPECT_EQ(shown.audProps.nChannels, 2);
+}
+
+// Each frame gets a tone of 44.1 kHz, which goes on from frame to frame.
+TEST_F(Output, KeepsItsSoundWhateverAPluginGives) {
+    constexpr double kTone = 2 * std::numbers::pi * 1000;
+    struct Tone final : Plugin {
+        explicit Tone(bool makesFrames) : Plugin(Frames), makesFrames(makesFrames) {}
+        HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown** newFrame) override {
+            Z_AV_PROPS props{};
+            QueryFor<IZFrame>(frame)->FrameAVPropsGet(&props);
+            props.audProps = {1, 44100, 16, 0};
+            std::vector<int16_t> sound(1764);
+            for (int16_t& sample : sound) sample = static_cast<int16_t>(8000 * std::sin(kTone * next++ / 44100));
+            if (!makesFrames) return QueryFor<IZFFrame>(frame)->ZFAudioSet(&props.audProps, 2 * 1764, sound.data());
+            ComPtr<IZFFrame_I> made;
+            FactoryCreateFrameFromMem(props, nullptr, 1764, sound.data(), made.Put());
+            return *newFrame = ComPtr<IUnknown>(made).Detach(), S_OK;
+        }
+        const bool makesFrames;
+        int next = 0;
+    };
+    const Z_AUD_PROPS fixed{2, 48000, 16, 0};
+    ASSERT_EQ(file->FormatAudioSet(eZFT_Convert, &fixed), S_OK);
+    std::vector<int16_t> heard;
+    file->onFrame = [&](IZFFrame_I* frame) {
+        FrameContent content;
+        content.Read(frame);
+        EXPECT_TRUE(AudioPropsMatch(&content.props.audProps, &fixed));
+        EXPECT_EQ(content.audioBytes, 1920 * 4);
+        const auto* samples = reinterpret_cast<const int16_t*>(content.audio);
+        for (int i = 0; i < content.audioBytes / 4; ++i) heard.push_back(samples[2 * i]);
+    };
+    for (bool makesFrames : {true, false}) {
+        heard.clear();
+        const auto tone = MakeObject<Tone>(makesFrames);
+        file->PluginsAdd(tone.Get(), 0);
+        for (int i = 0; i < 50; ++i) Put(i);
+        file->PluginsRemove(tone.Get());
+        double worst = 0;    // of a steady tone, each sample follows from the two before it
+        for (size_t i = 1920; i + 1 < heard.size(); ++i)
+            worst = std::max(worst, std::abs(heard[i + 1] + heard[i - 1] - 2 * std::cos(kTone / 48000) * heard[i]));
+        EXPECT_LT(worst, 10);
+        Put(50);
+        EXPECT_EQ(heard[heard.size() - 1920], 51) << "the film's own sound is back";
+    }
 }
 
 TEST_F(Output, TellsOfTheFramesAndPacketsThatTravelWithAFrame) {
