@@ -222,7 +222,10 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
     const bool isOverEnd = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
     const bool isSkipped = !object && isOverEnd && list_.next.CommandPlace();
-    if (isSkipped) list_.next.GoBehindLast();
+    if (isSkipped) {
+        list_.next.GoBehindLast();
+        list_.play.PassOverTo(list_.items.LastOfPass());
+    }
     if (list_.items.Count() == 0 || isSkipped || (!object && time < 0)) {
         list_.play.ForgetEnd();
         return S_FALSE;

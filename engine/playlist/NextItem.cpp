@@ -767,10 +767,10 @@ Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
     const ListRules rules(list_.owner.Tree());
-    const Item current = list_.items.Current();
+    const Item last = list_.play.EndedBehind();
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
-    if (!isThere && IsLast(current)) return EndList(rules);
-    const Item following = IsMovedPast(current, awaited) ? awaited : list_.items.FindNextPlayable(current, true);
+    if (!isThere && IsLast(last)) return EndList(rules);
+    const Item following = IsMovedPast(last, awaited) ? awaited : list_.items.FindNextPlayable(last, true);
     Item film = following;    // a client may have put one in front of what was awaited
     for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
         film = list_.items.FindNextPlayable(film, true);

@@ -182,7 +182,7 @@ Item PlayControl::FindNextStart() const {
         const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
-    return WaitsBehindCurrent() ? list_.next.FindFollowing(list_.items.Current()) : list_.position.FindFirst();
+    return WaitsBehindCurrent() ? list_.next.FindFollowing(EndedBehind()) : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
@@ -199,6 +199,7 @@ Item PlayControl::FindOnAir() const {
 bool PlayControl::WaitsBehindCurrent() const {
     const Item current = list_.items.Current();
     if (end_ != End::Stopped) return end_ == End::Waits && ended_.IsOf(current);
+    if (EndedBehind() != current) return true;
     return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
            list_.next.HasFilmBehind(current);
 }
@@ -790,12 +791,17 @@ bool PlayControl::GoOnBehindEnd() {
     return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
 }
 
+Item PlayControl::EndedBehind() const {
+    const Item passed = passed_.Get();
+    return list_.items.IndexOf(passed) >= 0 ? passed : list_.items.Current();
+}
+
 bool PlayControl::HasMoreBehindEnd() const {
     const End end = end_;
     const bool hasEnded = list_.owner.ListState() == eZS_Stopped && (end == End::Stopped || end == End::Rewinds);
     if (!hasEnded || list_.owner.PlaybackRate() < 0 || list_.next.Repeats()) return false;
     ListHold hold(list_.locks, LockMode::Read, "HasMoreBehindEnd");
-    const Item last = hold ? WithoutCommand(list_.items.Current()) : Item();
+    const Item last = hold ? WithoutCommand(EndedBehind()) : Item();
     return last && list_.next.HasMoreBehind(last);
 }
 

@@ -153,6 +153,10 @@ public:
     bool GoOnBehindEnd();
     // A film that can play now follows there. Any thread.
     bool HasMoreBehindEnd() const;
+    // A command has led over the list's end, past this entry. Until an item comes on air again.
+    void PassOverTo(const ItemList::Item& last) { passed_ = last; }
+    // The entry behind which the list stands when it has ended.
+    ItemList::Item EndedBehind() const;
     // The list plays this item, or stands behind its end.
     bool StandsOn(IUnknown* object) const;
     // This nested list was on air at the last stop, and has come to its end since.
@@ -246,7 +250,7 @@ private:
     std::atomic<uint64_t> seeksThen_{0};           // of its current item
     Stretch ended_;                                // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
-    CAutoObj<CCoZItem> awaited_, startsOutOf_;
+    CAutoObj<CCoZItem> awaited_, startsOutOf_, passed_;
     std::atomic<bool> isSuspended_{false};    // a pause or a stop has come since: the list doesn't go on by itself
     std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
     std::atomic<uint64_t> forgotten_{0};      // how often: what has begun before that counts no more

@@ -226,7 +226,10 @@ HRESULT Switcher::Enter(const Item& item) {
     item->Record()->cue.MarkOnAir();
     RepeatShared(item, true);
     // A start that finds nothing to play has no programme for those who play us by name.
-    if (item != list_.items.Background()) list_.owner.Output().ProgrammeSetOver_I(false);
+    if (item != list_.items.Background()) {
+        list_.owner.Output().ProgrammeSetOver_I(false);
+        list_.play.PassOverTo(nullptr);
+    }
     const int64_t position = item->Position();
     const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());
     if (FAILED(hr)) return hr;

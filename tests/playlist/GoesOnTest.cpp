@@ -243,11 +243,30 @@ TEST(RunningList, HoldsTheLastPictureOfANestedListsPause) {
     }
 }
 
+// Also that of a nested list, and when the list is started there once more.
 TEST(ListEnd, FollowsACommandThatSkipsOverIt) {
-    OnePass list;
-    list.Add(LongFilm(), Pictures(0, 4));
-    Command(list.playlist.Get(), u"skip", u"0.2");
-    EXPECT_EQ(list.Play(), "0-4");
+    for (const bool isNested : {false, true})
+        for (const bool isBreak : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (isNested ? "nested" : "by itself") << (isBreak ? ", in a film" : ""));
+            OnePass list;
+            list.Set("object::playlist.eol_rewind", "false");
+            const auto entries = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+            ComPtr<IZItem> film;
+            entries->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 4)), nullptr, film.Put());
+            if (isBreak)
+                film.As<IZBreaks>()->BreaksCommandAdd(0.12, u"skip", u"9", nullptr, nullptr);
+            else
+                Command(entries.Get(), u"skip", u"0.4");
+            for (int first : {10, 20})
+                entries->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, first + 4)));
+            if (isNested) list.Add(LongFilm(), Pictures(30, 34));
+            const std::string runs = std::string(isBreak ? "0-3" : "0-4") + (isNested ? " 30-34" : "");
+            EXPECT_EQ(list.Play(), runs);
+            if (isNested) continue;
+            EXPECT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL", 2);
+            EXPECT_EQ(list.Runs(), runs);
+        }
 }
 
 TEST(ListEnd, OfALoopGoesRoundBehindSuchACommand) {

@@ -545,7 +545,7 @@ TEST(NestedPlaylist, ShowsTheNewsThatComeAtItsEnd) {
     }
 }
 
-// In a pause there, or while a break plays. The nested list has ended before a film that is missing.
+// In a pause there, or while a break plays. The nested list has ended before a film that is missing or skipped.
 TEST(NestedPlaylist, GoesOnWithWhatItGetsAfterItsEnd) {
     enum Edit { Nothing, AddsFilm, PutsFilmInFront, ReplacesMissing };
     const struct {
@@ -553,11 +553,13 @@ TEST(NestedPlaylist, GoesOnWithWhatItGetsAfterItsEnd) {
         Edit edit;
         bool hasBreak;
         const char* runs;
+        bool skips = false;
     } cases[] = {{"nothing", Nothing, false, "0-4 20-24 40-44"},
                  {"a film", AddsFilm, false, "0-4 20-24 60-64 40-44"},
                  {"a film in a break", AddsFilm, true, "0-4 20-24 100-124 60-64 40-44"},
                  {"a film in front", PutsFilmInFront, false, "0-4 20-24 40-44"},
-                 {"a film for the missing one", ReplacesMissing, false, "0-4 20-24 60-64 40-44"}};
+                 {"a film for the missing one", ReplacesMissing, false, "0-4 20-24 60-64 40-44"},
+                 {"a film behind a skip", AddsFilm, false, "0-4 20-24 60-64 40-44", true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         OnePass list;
@@ -567,7 +569,8 @@ TEST(NestedPlaylist, GoesOnWithWhatItGetsAfterItsEnd) {
         const auto nested = item.As<IZPlaylist>();
         nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
         nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
-        nested->PlaylistAdd(nullptr, u"/nowhere.mp4", nullptr);
+        if (c.skips) nested->PlaylistCommandAdd(u"skip", u"99");
+        nested->PlaylistAdd(nullptr, c.skips ? BStr(LongFilm()) : BStr("/nowhere.mp4"), nullptr);
         list.Add(LongFilm(), Pictures(40, 44));
         if (c.hasBreak)
             item.As<IZBreaks>()->BreaksAdd(9, nullptr, BStr(LongFilm()), BStr(Pictures(100, 124)), nullptr);
