@@ -109,6 +109,7 @@ public:
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
     bool FilmIsTold_I() override;
+    FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;

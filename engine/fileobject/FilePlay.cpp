@@ -89,6 +89,17 @@ int64_t CCoZFile::SilenceGet_I() {
     return hosted ? hosted->SilenceGet_I() : 0;
 }
 
+FilmSupply CCoZFile::FilmSupply_I() {
+    if (lostIn_ == stretch_) return FilmSupply::Lost;
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    if (!reader || IsStreamTarget()) return FilmSupply::Comes;
+    const auto decoder = reader.As<IZHosted_I>();
+    const StreamSignal signal = decoder ? decoder->SignalGet_I() : StreamSignal::Whole;
+    return signal == StreamSignal::Lost    ? FilmSupply::Lost
+           : signal == StreamSignal::Whole ? FilmSupply::Whole
+                                           : FilmSupply::Comes;
+}
+
 bool CCoZFile::HasLostSender_I() {
     const auto relay = readers_.Current().As<IZRelay_I>();
     return relay && relay->HasLostSender_I();
@@ -860,7 +871,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
 
 // A stream only goes on, and a film that is lost ends.
 bool CCoZFile::Repeats() {
-    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && lostIn_ != stretch_;
+    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && FilmSupply_I() != FilmSupply::Lost;
 }
 
 // With nothing else to play it stands, and repeats as soon as its disk answers.

@@ -9,6 +9,13 @@
 Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
 Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
 
+// Of what plays.
+enum class FilmSupply {
+    Comes,
+    Lost,     // its disk gives nothing, and has had its time for that
+    Whole,    // all of it has been read, or it is a still
+};
+
 // IZFile speaks of the target that plays. An item's range, breaks and place in its list are those of its own film.
 struct IZOwnFilm_I : IUnknown {
     // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
@@ -57,6 +64,7 @@ struct IZOwnFilm_I : IUnknown {
     // The object has started, and a handler of that event runs on the calling thread, or for more than a second. Any
     // thread may ask; it never waits.
     virtual bool FilmIsTold_I() = 0;
+    virtual FilmSupply FilmSupply_I() = 0;    // any thread may ask; it never waits
     // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };

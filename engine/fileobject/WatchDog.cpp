@@ -185,13 +185,14 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         return false;
     }
 
-    // A list goes on to its next item, or comes to this one later: then the disk may be there again.
+    // A list goes on to another item, or comes to this one later: then the disk may be there again. While that doesn't
+    // answer, the list itself looks what else can play.
     if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
-        file_.lostIn_ = file_.stretch_.load();
-        *hasFailed = true;
-        endsOnAir_ = broken.As<IZLink_I>();
+        const uint64_t stretch = file_.stretch_;
+        *hasFailed = file_.lostIn_.exchange(stretch) != stretch;
+        if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
         return false;
     }
     const double direction = file_.rate_ < 0 ? -1 : 1;

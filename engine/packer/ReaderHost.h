@@ -27,11 +27,12 @@ struct ServerProcess {
 // The last owner that lets go gives the server back: it serves the next reader, or is stopped.
 using ServerLease = std::shared_ptr<ServerProcess>;
 
-// Of a stream whose sender may fall silent.
+// Of a stream whose sender may fall silent, or a film whose disk may.
 enum class StreamSignal : int32_t {
     Good,
     Ahead,         // so far it comes faster than it plays: a film, or a feed that begins with its last seconds
-    Whole,         // all of it came at once, or all that there is room for: it can wait for its turn, as a film does
+    Whole,         // all of it came at once, or all that there is room for: it can wait for its turn, as a film does.
+                   // Of a film: all of it has been read
     HungUp,        // its sender has ended it, but not all that came has been decoded
     Lost,          // the same without a word: nothing comes any more
     Connecting,    // it is being opened anew

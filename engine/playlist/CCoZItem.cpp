@@ -332,6 +332,11 @@ std::map<std::string, HRESULT> CCoZItem::Lacks() const {
     return film ? film->FilmLacks_I() : std::map<std::string, HRESULT>();
 }
 
+FilmSupply CCoZItem::Supply() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmSupply_I() : FilmSupply::Comes;
+}
+
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     const bool repeats = !HasWaitingTarget();

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 
+#include "fileobject/OwnFilm.h"
 #include "fileobject/PlayPhase.h"
 #include "foundation/AutoObj.h"
 #include "foundation/LockGivenUp.h"
@@ -120,7 +121,8 @@ public:
     bool AwaitsFilm() const;                           // which was interrupted until now, and isn't open yet
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
-    bool HasWaitingTarget() const;                     // in its object, behind what plays: interrupted or queued
+    FilmSupply Supply() const;
+    bool HasWaitingTarget() const;    // in its object, behind what plays: interrupted or queued
     // With that target: one that was queued since the end, or behind a lost feed any. Without one it may repeat.
     bool GoesOnBehindItsEnd(bool isLost = false);
     void FilmBegins(bool isAnew);                                        // see IZFilmPlayer_I

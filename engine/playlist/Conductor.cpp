@@ -172,7 +172,7 @@ void Conductor::Look() {
         CountQuietLooks(playing);
         BridgeSilence(playing);
         StartBreaksInSilence(playing);
-        LeaveLostFeed(playing);
+        LeaveLostSource(playing);
         LeaveSkippedList(playing);
     }
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
@@ -260,23 +260,24 @@ void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
     });
 }
 
-// What a network or another object sends may stay away. After the time that one of its reads has, the list goes on
-// without it, if it has something else to play. Else the item connects anew as long as it may. An item that has a range
-// ends on time.
-void Conductor::LeaveLostFeed(const ItemList::Item& playing) {
+// What a network or another object sends may stay away, and a disk may give nothing more. After the time that one of
+// its reads has, the list goes on without it, if it has something else to play. Else a feed connects anew as long as it
+// may, and a film waits for its disk. A feed that has a range ends on time.
+void Conductor::LeaveLostSource(const ItemList::Item& playing) {
     const int64_t stood = list_.owner.Output().CountStood();
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;
     const bool isOver = playing->IsOverAfter(stood);
     if (!isOver && !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     const ComPtr<IUnknown> feed = NestedList::SourceOf(playing)->InnerObject();
-    if (!isOver && lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
+    const bool isFilm = !ItemStarter::IsRemote(playing);    // whose reader tells when it is lost
+    if (!isOver && !isFilm && lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;
-        if (playing->GoesOnBehindItsEnd(true)) return S_OK;    // the film that the feed interrupts comes first
+        if (playing->GoesOnBehindItsEnd(true)) return S_OK;    // what this interrupts comes first
         const HRESULT hr = list_.next.TakeEnd(source.Get(), false, Stretch(playing));
-        if (list_.play.StandsAtEnd()) list_.play.HoldLastPicture(source.Get(), true);    // the feed sends none
+        if (list_.play.StandsAtEnd()) list_.play.HoldLastPicture(source.Get(), true);    // the source sends none
         return hr;
     });
 }

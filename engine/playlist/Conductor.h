@@ -79,7 +79,7 @@ private:
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
-    void LeaveLostFeed(const ComPtr<CCoZItem>& playing);
+    void LeaveLostSource(const ComPtr<CCoZItem>& playing);
     void LeaveSkippedList(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);
     bool BringBack(const ComPtr<CCoZItem>& playing);

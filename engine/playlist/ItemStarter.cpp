@@ -44,6 +44,7 @@ constexpr std::chrono::seconds kTurnsBack{5};             // what the list has t
 constexpr std::chrono::seconds kLastLook{2};              // before its turn, at a film whose disk hasn't answered
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a healthy disk
 constexpr std::chrono::seconds kStaysKnown{1};            // that a disk has answered
+constexpr std::chrono::seconds kComesBack{5};             // for which a film takes that was lost with its disk
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -536,7 +537,8 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
     // A closing that isn't over, as of an item whose plug-in hangs, would hold up the step that starts it.
     const bool closes =
         item->Record()->use.IsClosing() && !IsRemote(item) && !IsDeliveringThread(item->InnerObject().Get());
-    if (item->IsLiveItem() || (!IsOpening(item) && !closes && IsOpen(item))) return Readiness::Ready;
+    if (item->IsLiveItem()) return Readiness::Ready;
+    if (!IsOpening(item) && !closes && IsOpen(item)) return LacksDisk(item) ? Readiness::Failed : Readiness::Ready;
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
@@ -557,14 +559,25 @@ bool ItemStarter::AwaitsSender(const Item& next) const {
 }
 
 bool ItemStarter::HasSubstitute(const Item& playing) const {
-    return IsRemote(playing) && (playing->HasWaitingTarget() || HasOther(playing));
+    return (IsRemote(playing) || IsLost(playing)) && (playing->HasWaitingTarget() || HasOther(playing));
+}
+
+// So is a nested list that has nothing else to play.
+bool ItemStarter::IsLost(const Item& playing) {
+    const NestedList nested(playing);
+    const Item source = nested ? nested.Source() : Item();
+    if (nested) return source && IsLost(source) && !nested->starter.HasSubstitute(source);
+    return playing->Supply() == FilmSupply::Lost;
 }
 
 bool ItemStarter::HasOther(const Item& playing) const {
     if (playing->IsBreak()) return true;    // its item goes on
     const Item current = list_.items.Current();
     const std::vector<Item> candidates = FindCandidates(FindNext(current));
-    return !candidates.empty() && candidates.back() != current && CanPlay(candidates.back());
+    if (candidates.empty() || candidates.back() == current || !CanPlay(candidates.back())) return false;
+    // If its disk has only just come back, so may that of what plays.
+    const Item& other = candidates.back();
+    return !IsDiskLate(other) && !other->Record()->disk.HasComeBackSince(ItemOpening::Clock::now() - kComesBack);
 }
 
 // While it is being opened. The item that it interrupts stands still for it as long as for its own data.
@@ -610,8 +623,7 @@ public:
         next_ = now + kNextBehind;
         int32_t left = starter_.CountItems();
         auto isPassed = [&] {
-            return item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed ||
-                   IsOnSilentDisk(item_, kLongestLook);
+            return item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed || IsDiskLate(item_);
         };
         do item_ = starter_.FindNext(item_);
         while (item_ && --left > 0 && isPassed());
@@ -1248,17 +1260,26 @@ void ItemStarter::StampFilm(const Item& item) {
     item->Record()->opening.SetFilm(disk.Await(kLongestLook));
 }
 
-bool ItemStarter::IsOnSilentDisk(const Item& item, std::optional<std::chrono::milliseconds> limit) {
-    if (IsRemote(item) || item->IsPlaylistItem()) return false;
-    DiskLook& disk = item->Record()->disk;
-    const std::string path = ToUtf8(item->Path());
-    return disk.IsSilent(path, limit.value_or(kLongestLook)) &&
-           (limit || disk.IsSilent(path, LimitOf(item->InnerObject().Get(), target_options::kReadFileWait)));
+bool ItemStarter::IsDiskLate(const Item& item) {
+    return !item->IsPlaylistItem() && !IsRemote(item) &&
+           item->Record()->disk.IsSilent(ToUtf8(item->Path()), kLongestLook) && item->Supply() != FilmSupply::Whole;
 }
 
-// A film whose disk hasn't answered for as long as it may on air counts as one that couldn't be opened.
+bool ItemStarter::IsOnSilentDisk(const Item& item) {
+    return IsDiskLate(item) &&
+           item->Record()->disk.IsSilent(ToUtf8(item->Path()),
+                                         LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
+}
+
+// It is open, and would stop in the middle.
+bool ItemStarter::LacksDisk(const Item& item) const {
+    return IsOnSilentDisk(item) && !item->HasWaitingTarget() && !list_.switcher.IsOnAir(item);
+}
+
+// A film whose disk hasn't answered for as long as it may on air counts as one that can't be opened.
 bool ItemStarter::PassSilentDisk(const Item& item) {
     if (!IsOnSilentDisk(item) || !IsClosed(ReadinessOf(item)) || item->HasWaitingTarget()) return false;
+    if (!IsOpening(item) && IsOpen(item)) return true;    // and can play again as soon as that disk answers
     ItemOpening& opening = item->Record()->opening;
     opening.Note(Z_E_TIMEOUT);
     opening.GiveUp();

@@ -152,7 +152,8 @@ public:
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
 
-    // Something else can play in place of an item that a network or another object sends.
+    // Something else can play in place of an item that a network or another object sends, or whose disk gives nothing
+    // more.
     bool HasSubstitute(const ItemList::Item& playing) const;
     bool HasOther(const ItemList::Item& playing) const;    // item, which can play when this one is left
 
@@ -203,8 +204,10 @@ private:
     void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
     void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
     void StampFilm(const ItemList::Item& item);
-    // limit: by default what the film may take on air.
-    static bool IsOnSilentDisk(const ItemList::Item& item, std::optional<std::chrono::milliseconds> limit = {});
+    static bool IsLost(const ItemList::Item& playing);
+    static bool IsDiskLate(const ItemList::Item& item);        // a healthy one would have answered
+    static bool IsOnSilentDisk(const ItemList::Item& item);    // and it has had the time that it has on air
+    bool LacksDisk(const ItemList::Item& item) const;
     bool PassSilentDisk(const ItemList::Item& item);
     void AskDisks(const ItemList::Item& first);
     bool IsStillDamaged(const ItemList::Item& item);

@@ -187,8 +187,8 @@ Demuxer::Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, boo
 // ---- Opening ----
 
 int Demuxer::IsCancelled(void* self) {
-    Steps::Read();
     auto& demuxer = *static_cast<Demuxer*>(self);
+    demuxer.Step();
     return demuxer.stop_ || NowMs() > demuxer.deadline_;
 }
 
@@ -197,8 +197,13 @@ int Demuxer::EndsWait(void* self) {
     return IsCancelled(self) || demuxer.segments_->HasBegunAnew();
 }
 
+void Demuxer::Step() {
+    Steps::Read();
+    steppedAt_ = NowMs();
+}
+
 void Demuxer::SetDeadline(double milliseconds) {
-    askedAt_ = NowMs();
+    askedAt_ = steppedAt_ = NowMs();
     deadline_ = askedAt_ + std::max<int64_t>(1, int64_t(milliseconds));
 }
 
@@ -244,7 +249,8 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
             avio_seek(bytes, 0, SEEK_SET);
         } else {
             file = std::make_unique<FileInput>();
-            HRESULT hr = file->Open(target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); });
+            HRESULT hr = file->Open(
+                target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); }, [this] { Step(); });
             if (FAILED(hr)) {
                 avformat_free_context(input);
                 return hr;
@@ -561,7 +567,7 @@ void Demuxer::End(bool isSilent) {
     isOverdue_ = isSilent && isNetwork_ && std::ranges::any_of(queues_, &Queue::isStarving);
     StreamSignal before = StreamSignal::Good;    // else it is being opened anew, or that has failed
     if (!isNetwork_)
-        signal_ = wasBroken_ ? StreamSignal::Gone : StreamSignal::Good;
+        signal_ = wasBroken_ ? StreamSignal::Gone : IsRemote(target_) ? StreamSignal::Good : StreamSignal::Whole;
     else if (!HasOtherSegments())
         signal_.compare_exchange_strong(before, wasBroken_ ? StreamSignal::Lost
                                                 : IsLive() ? StreamSignal::HungUp
@@ -586,8 +592,15 @@ void Demuxer::NoteArrival(int64_t byte) {
 // It comes no faster than it plays. What is sent at once would be the same at the next call.
 bool Demuxer::IsLive() const { return pace_.IsLive(NowMs() * kMillisecond); }
 
+// A decoder waits for a read that the disk has left without an answer for too long.
+bool Demuxer::IsDiskSilent() const {
+    return isReading_ && !isNetwork_ && !IsRemote(target_) && NowMs() - steppedAt_ > options_->readFileWait.Get() &&
+           IsAwaited();
+}
+
 StreamSignal Demuxer::Signal() const {
     const StreamSignal signal = signal_;
+    if (IsDiskSilent()) return StreamSignal::Lost;
     if (signal != StreamSignal::Good || !isNetwork_ || isDatagram_ || isLiveSegments_) return signal;
     Hold hold(lock_);
     return IsLive() ? StreamSignal::Good : pace_.IsSettled() ? StreamSignal::Whole : StreamSignal::Ahead;
@@ -624,7 +637,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
     for (;;) {
         if (stop_ || hasCommand_) return AVERROR_EXIT;
         SetDeadline(ReadLimit());
-        Steps::Read();
+        Step();
         const int error = av_read_frame(input_.get(), packet);
         // A packet that came all the same is cut off.
         if (LacksRest()) {
@@ -1063,7 +1076,10 @@ void Demuxer::Found() {
 
 bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     if (file_) file_->Follow(0);    // looking for a time reads near the end
-    if (!isNetwork_) wasBroken_ = false;
+    if (!isNetwork_) {
+        wasBroken_ = false;
+        signal_ = StreamSignal::Good;
+    }
     SetDeadline(ReadLimit());
     if (AwaitFragments()) ReadIndexAgain();
     hasJoint_ |= clock_.HasJumped(readingMain_);

@@ -153,6 +153,7 @@ private:
     static int IsCancelled(void* self);
     static int EndsWait(void* self);    // for FFmpeg's own waits
     void SetDeadline(double milliseconds);
+    void Step();
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
     HRESULT ResultOfOpening(int error) const;    // of FFmpeg
@@ -188,6 +189,7 @@ private:
     void LeaveOutVariants();
     void End(bool isSilent = false);
     bool IsLive() const REQUIRES(lock_);
+    bool IsDiskSilent() const;
 
     // Positions
     void RequestSeek(const SeekTo& to);
@@ -241,6 +243,7 @@ private:
     bool isInRow_ = true, hasJoint_ = false;
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
+    std::atomic<int64_t> steppedAt_{0};                // ms: when it last went on
     std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 

@@ -10,7 +10,6 @@
 #include <thread>
 #include <utility>
 
-#include "family/decoder/Steps.h"
 #include "foundation/Clock.h"
 #include "platform/system/File.h"
 #include "platform/system/LocalTime.h"
@@ -50,7 +49,8 @@ std::string ReadText(AVIOContext& file) {
     return text;
 }
 
-HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited) {
+HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited,
+                        std::function<void()> step) {
     struct stat info{};
     if (stat(path.c_str(), &info) != 0) return ResultOfErrno(errno);
     if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
@@ -60,6 +60,7 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
 
     interrupted_ = std::move(interrupted);
     isAwaited_ = std::move(isAwaited);
+    step_ = std::move(step);
     size_ = info.st_size;
     changed_ = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
@@ -118,7 +119,7 @@ bool FileInput::Grows() { return HasGrown() && ProcessClock().GetTime() - change
 
 bool FileInput::WaitForMore() {
     while (maxWait_ > 0 && !interrupted_()) {
-        Steps::Read();
+        step_();
         Look();
         if (size_ > position_) return true;
         const int64_t shortest = grew_ ? maxWait_ : std::min(maxWait_, kWriterPause);
@@ -147,7 +148,7 @@ bool FileInput::WaitForDisk() {
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     for (;;) {
-        Steps::Read();
+        input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "family/decoder/FFmpeg.h"
+#include "family/decoder/Steps.h"
 
 namespace nolvaret {
 
@@ -16,8 +17,10 @@ std::string ReadText(AVIOContext& file);    // all of it
 class FileInput {
 public:
     // `interrupted` ends a wait for more data early. `isAwaited`: a decoder needs the data now, and doesn't only read
-    // ahead. S_FALSE: no regular file, which FFmpeg has to open by itself.
-    HRESULT Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited);
+    // ahead. `step` is called before each read, and in each wait that has a limit of its own. S_FALSE: no regular file,
+    // which FFmpeg has to open by itself.
+    HRESULT Open(const std::string& path, std::function<bool()> interrupted, std::function<bool()> isAwaited,
+                 std::function<void()> step = Steps::Read);
     ~FileInput();
     FileInput() = default;
     FileInput(const FileInput&) = delete;
@@ -57,6 +60,7 @@ private:
     void Look();
 
     std::function<bool()> interrupted_, isAwaited_;
+    std::function<void()> step_;
     AVIOContext* context_ = nullptr;
     int file_ = -1;
     std::optional<std::string> text_;    // what is read in its place

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <climits>
 #include <cstdarg>
 #include <cstdlib>
 #include <filesystem>
@@ -74,6 +75,13 @@ extern "C" __attribute__((visibility("default"))) int open(const char* path, int
     const mode_t rights = (flags & O_CREAT) || (flags & O_TMPFILE) == O_TMPFILE ? va_arg(more, mode_t) : 0;
     va_end(more);
     return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, rights));
+}
+
+extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
+    char path[PATH_MAX] = "";
+    if (hangs && readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
+        WaitForDisk(path);
+    return syscall(SYS_pread64, file, to, size, from);
 }
 
 TEST(HungDisk, HoldsUpNoClientForLongerThanAFilmMayOpen) {
@@ -309,6 +317,41 @@ TEST(HungDisk, CostsNothingOnceItHasBeenSilentAheadOfTheTurn) {
     hangs.notify_all();
     EXPECT_LT(list.record.Frames().size(), 130u);    // the last picture hasn't stood for two seconds
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
+}
+
+// The next one is open by then, and has some pictures. With all of them it plays.
+TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
+    const std::string film = MakeClip({.name = "hung.mp4", .frames = 250});
+    const std::string next = MakeClip({.name = "hung_next.mp4", .frames = 250, .firstNumber = 300});
+    const std::string good = MakeClip({.frames = 5, .firstNumber = 600});
+    const struct {
+        const char* name;
+        std::string last;
+        const char *buffer, *runs;
+    } kCases[] = {{"another one can play", good, "0.4", "0-[0-9]+ 600-604"},
+                  {"the next one has been read", good, "20", "0-[0-9]+ 300-549 600-604"},
+                  {"nothing else can play", "", "0.4", "0-249 300-549"}};
+    for (const auto& [name, last, buffer, runs] : kCases) {
+        SCOPED_TRACE(name);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        for (const auto& [path, ahead] : {std::pair(film, "0.4"), std::pair(next, buffer)}) {
+            const auto item = list.Add(path, std::string("read_file.max_wait=500 file.buffer_max=") + ahead);
+            item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
+        }
+        if (!last.empty()) list.Add(last);
+        AtPicture(list, 50, [] { hangs = true; });
+        ASSERT_EQ(list.Start(), S_OK);
+        if (last.empty())
+            list.record.WaitForFrames(50 + 100);
+        else
+            list.record.WaitForEvent("EOL");
+        hangs = false;
+        hangs.notify_all();
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(runs));
+    }
 }
 
 // As the list around a nested one sends it to its start before its next turn.
