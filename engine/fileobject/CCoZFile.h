@@ -203,6 +203,7 @@ private:
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
+    void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
     bool OpensInStep(const WaitingTarget& next);
     void LeaveOut(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);

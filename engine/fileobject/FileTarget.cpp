@@ -949,13 +949,17 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
             if (preparation_ && preparation_->isDone) preparation_.reset();    // it may have failed
         }
         const std::shared_ptr<Preparation> film = PrepareWaiting();
-        auto goOn = [&] { return IsPlaying() && !MustNotWait() && isWanted(); };
-        while (!film->isDone && goOn()) SleepMillisecond();
-        const auto latest = Clock::now() + kLongestFill;
-        auto isFilling = [&] { return !HasPicture(readers_.Other().Get()) && Clock::now() < latest; };
-        while (film->target && IsRemoteTarget(film->target->path) && isFilling() && goOn()) SleepMillisecond();
+        AwaitWhile([&] { return !film->isDone && isWanted(); });
+        const bool fills = film->target && IsRemoteTarget(film->target->path);
+        AwaitWhile([&] { return fills && !HasPicture(readers_.Other().Get()) && isWanted(); }, kLongestFill);
         return S_OK;
     });
+}
+
+// Ends early when it must not go on.
+void CCoZFile::AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest) {
+    const auto begin = Clock::now();
+    while (lasts() && IsPlaying() && !MustNotWait() && Clock::now() - begin < longest) SleepMillisecond();
 }
 
 // Which waits no longer than a healthy disk needs.
@@ -963,15 +967,14 @@ bool CCoZFile::OpensInStep(const WaitingTarget& next) {
     if (Turn turn(*this, "OpensInStep"); turn && readers_.Waiting(next.file)) return true;
     const std::shared_ptr<Preparation> opening = PrepareWaiting();
     const auto latest = opening->begin + usualOpening.load();
-    while (!opening->isDone && IsPlaying() && !MustNotWait() && Clock::now() < latest) SleepMillisecond();
+    AwaitWhile([&] { return !opening->isDone && Clock::now() < latest; });
     return opening->isDone;
 }
 
 void CCoZFile::NextPrepare_I(const std::function<bool()>& isWanted) {
     ComCall([&] {
         const std::shared_ptr<Preparation> next = PrepareWaiting();
-        const auto latest = Clock::now() + LongestStandBefore(next->target);
-        while (!next->isDone && IsPlaying() && isWanted() && Clock::now() < latest) SleepMillisecond();
+        AwaitWhile([&] { return !next->isDone && isWanted(); }, LongestStandBefore(next->target));
         return S_OK;
     });
 }
