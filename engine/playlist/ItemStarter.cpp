@@ -205,7 +205,15 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
     const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !opening.isReported;
     if (isNews) ReportOpenFailure(item, hr);
+    if (when == When::Now && !list_.IsPlaying()) record->opening.MarkReported(opening.turns + 1);    // for its start
     return {};
+}
+
+void ItemStarter::PassOver(const Item& item) {
+    ItemOpening& opening = item->Record()->opening;
+    const ItemOpening::State state = opening.Get();
+    if (opening.MarkReported(state.turns)) ReportOpenFailure(item, state.result);
+    opening.Restart();
 }
 
 // In another list, which has it on air.

@@ -71,6 +71,8 @@ public:
     // For what is current, when nothing else from there round the list can be started.
     StartedItem StartAgain(const ItemList::Item& current);
     bool IsThere(const ItemList::Item& item);    // for a step to it; else it is passed over, with that event
+    void PassOver(
+        const ItemList::Item& item);    // a start of the list can't begin with it: tells that, unless it is known
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why, std::string companion = {});
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     void WaitForFailureEvents() const;                                            // with the locks free

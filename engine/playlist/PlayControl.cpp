@@ -853,6 +853,8 @@ void PlayControl::ReturnToMissed() {
     if (!missed || list_.items.IndexOf(missed) < 0) return;
     if (list_.starter.ReadinessOf(missed) == Readiness::Ready)
         list_.position.PlaylistPosSet_I(missed->Identity(), missedAt_);
+    else
+        list_.starter.PassOver(missed);
 }
 
 // ---- On air and off ----

@@ -200,6 +200,25 @@ TEST(PlaylistPlay, TellsEachMissingFileOfWhatWasOpenBeforeItsStart) {
     EXPECT_EQ(list.Count("openfailed 0x80070002"), 2);
 }
 
+// Once: by the position, or by the start that follows if the list was closed until then.
+TEST(PlaylistPlay, TellsThatAStartCantBeginWhereAClientHasSentTheList) {
+    for (const bool isNew : {true, false}) {
+        SCOPED_TRACE(isNew);
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        list.Add(MakeClip({.frames = 50}));
+        list.Add("/no/such.mp4");
+        list.Add(MakeClip({.frames = 50}), "in=0.4");
+        if (!isNew) {
+            ASSERT_EQ(list.object->ObjectStart(nullptr), S_OK);
+        }
+        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        EXPECT_EQ(list.Count("openfailed 0x80070002"), 1);
+    }
+}
+
 // The handler has another thread use the list, as one with a window does.
 TEST(PlaylistPlay, TellsWhatCantBeOpenedWithItsLocksFree) {
     const std::string path = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
