@@ -756,6 +756,7 @@ void ItemStarter::OpenNextAgain() {
         const std::shared_ptr<ObjectRecord> record = item->Record();
         const ItemOpening::State opening = record->opening.Get();
         if (!IsRemote(item)) {
+            if (item->IsBreak()) AskDisk(item);
             if (item != coming.front() && PassSilentDisk(item)) continue;
             const bool isLastLook =
                 !item->IsBreak() && opening.HasHungBefore(ItemOpening::Clock::now() - kRetryDelay) && isTurnNear();
@@ -1292,6 +1293,13 @@ bool ItemStarter::PassSilentDisk(const Item& item) {
     opening.Note(Z_E_TIMEOUT);
     opening.GiveUp();
     return true;
+}
+
+void ItemStarter::AskDisk(const Item& item) {
+    if (item->IsCommand() || item->IsPlaylistItem()) return;
+    DiskLook& disk = item->Record()->disk;
+    const std::string path = ToUtf8(item->Path());
+    if (!disk.HasAnsweredWithin(path, kStaysKnown)) disk.Ask(path);
 }
 
 // That of the first film again and again. While it doesn't answer, that of those behind it too: each time of as many

@@ -211,6 +211,7 @@ private:
     static bool IsOnSilentDisk(const ItemList::Item& item);    // and it has had the time that it has on air
     bool LacksDisk(const ItemList::Item& item) const;
     bool PassSilentDisk(const ItemList::Item& item);
+    static void AskDisk(const ItemList::Item& item);
     void AskDisks(const ItemList::Item& first);
     bool IsStillDamaged(const ItemList::Item& item);
     bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);

@@ -354,6 +354,19 @@ TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
     }
 }
 
+TEST(HungDisk, CostsNothingAtABreakThatIsOpen) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 124));
+    const std::string inBreak = MakeClip({.name = "hung.mp4", .frames = 250, .firstNumber = 300});
+    ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(4, nullptr, BStr(inBreak), u"read_file.max_wait=300", nullptr), S_OK);
+    AtPicture(list, 25, [] { hangs = true; });
+    const std::string runs = list.Play();
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_EQ(runs, "0-124");
+}
+
 // As the list around a nested one sends it to its start before its next turn.
 TEST(HungDisk, AListThatGoesBackToItGetsToItsStartWhateverIsRemovedMeanwhile) {
     const ExchangedFilm film("hung_first.mp4");
