@@ -497,6 +497,7 @@ TEST(HungDisk, WithTheSettingsLeavesTheFirstListTheDefaults) {
     settingsHang = false;
     settingsHang.notify_all();
     while (TestFile().Get(kStored) != "120000") SleepMillisecond();    // what is made once it could be read has it
+    const TestFile next;    // the one before may have looked for the types a moment too early
     EXPECT_TRUE(CDecodeParser::Get().ParseOpenTarget("a.late"));
 }
 
