@@ -689,6 +689,7 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         if (!isOther) {
             const bool isLate = lateStreams_.Learn(*input_, *packet);
             const bool areOthers = isNetwork_ && lateStreams_.HasOtherPrograms(*input_);
+            if (areOthers && !isLate) AwaitPlayed();
             if (isLate || areOthers) ReadInfoAgain(isLate ? packet->stream_index : -1);
             isOther = isLate && feed_ && HasOtherStreams();
         }
@@ -875,6 +876,23 @@ bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
     return isDropping_;
 }
 
+// The decoders choose once for each change of the streams, and would never play what two in their buffer lie around.
+// Only a sender that can't wait, or a decoder that needs more, has the next one at once.
+void Demuxer::AwaitPlayed() {
+    Hold hold(lock_);
+    const auto isHeldUp = [&]() REQUIRES(lock_) {
+        return isSearching_ || LengthAhead() < fillsTo_ || std::ranges::any_of(queues_, &Queue::isStarving);
+    };
+    while (!stop_ && !hasCommand_ && !isDatagram_ && main_ >= 0 && played_ != info_ && !isHeldUp()) wanted_.wait(hold);
+}
+
+void Demuxer::MarkPlayed(const std::shared_ptr<const MediaInfo>& info) {
+    Hold hold(lock_);
+    if (played_ == info) return;
+    played_ = info;
+    wanted_.notify_all();
+}
+
 // A late stream is kept from its first packet on, until the decoding thread chooses.
 void Demuxer::ReadInfoAgain(int lateStream) {
     const std::shared_ptr<const MediaInfo> before = Info();
@@ -937,7 +955,9 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     if (time >= leftOutTo_) leftOutTo_ = kNoTime;
     buffered_ = LengthAhead();
     if (isSearching_) return;
-    queue.isStarving = false;    // else we would read on until its thread gets to run
+    // What a thread waits for is there, or won't come: else we would read on until it gets to run.
+    queue.isStarving = false;
+    for (Queue& each : queues_) each.isStarving = each.isStarving && !IsPassed(each, each.until);
     arrived_.notify_all();
 }
 
@@ -1019,7 +1039,7 @@ bool Demuxer::IsFull() {
 bool Demuxer::IsAwaited() const {
     if (leavesOutLate_) return false;
     Hold hold(lock_);
-    return main_ < 0 || isSearching_ || isFilling_ || std::ranges::any_of(queues_, &Queue::isStarving);
+    return main_ < 0 || isSearching_ || LengthAhead() < fillsTo_ || std::ranges::any_of(queues_, &Queue::isStarving);
 }
 
 // ---- Positions ----
@@ -1263,18 +1283,14 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
             }
             if (until != kNoTime && !queues_[streamIndex].isWanted) return ReadStatus::Nothing;
             const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-            const bool isTimeLine = streamIndex == main_;
             if (until != kNoTime && isPicture && newestSound_ > until && LacksPictures(queues_[streamIndex]))
                 return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
-            const int64_t lag = queues_[streamIndex].lag;
-            const int64_t lateInFeed = std::max(kNetInterleave, lag < kLongestLag ? lag + kSecond / 2 : 0);
-            const int64_t newest = queues_[main_].newest, late = isNetwork_ ? lateInFeed : kInterleave;
-            if (until != kNoTime && !isTimeLine && newest != kNoTime && newest > until + late)
-                return ReadStatus::Nothing;
+            if (IsPassed(queues_[streamIndex], until)) return ReadStatus::Nothing;
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
         if (IsLate(until)) return ReadStatus::Nothing;
+        queues_[streamIndex].until = until;
         queues_[streamIndex].isStarving = true;
         wanted_.notify_all();
         const Steps::WaitsForData waits;
@@ -1294,6 +1310,7 @@ bool Demuxer::IsSilent(int streamIndex) {
     for (;;) {
         Queue& queue = queues_[streamIndex];
         if (IsInterrupted() || ended_ || isSearching_ || !queue.packets.empty() || !queue.isWanted) return false;
+        queue.until = kNoTime;
         queue.isStarving = true;
         wanted_.notify_all();
         const bool isOver = arrived_.wait_until(hold, end) == std::cv_status::timeout;
@@ -1307,6 +1324,14 @@ bool Demuxer::IsLate(int64_t until) {
     if (!leavesOutLate_ || !isLate) return false;
     leftOutTo_ = until;
     return true;
+}
+
+// What was read is so much later that the stream has nothing up to that time.
+bool Demuxer::IsPassed(const Queue& queue, int64_t until) const {
+    const int64_t newest = queues_[main_].newest;
+    if (until == kNoTime || newest == kNoTime || &queue == &queues_[main_]) return false;
+    const int64_t lateInFeed = std::max(kNetInterleave, queue.lag < kLongestLag ? queue.lag + kSecond / 2 : 0);
+    return newest > until + (isNetwork_ ? lateInFeed : kInterleave);
 }
 
 int64_t Demuxer::EndOf(int streamIndex) const {
@@ -1343,12 +1368,13 @@ bool Demuxer::TakeDue(int streamIndex, int64_t before, MediaPacket* packet) {
 ReadStatus Demuxer::WaitForBuffer(int64_t duration) {
     const Steps::WaitsForData waits;
     Hold hold(lock_);
-    isFilling_ = true;
+    fillsTo_ = duration;
+    wanted_.notify_all();
     // A sender that says nothing for so long is as far ahead by then.
     const auto longest = isNetwork_ ? ToDuration(duration) : std::chrono::hours(24);
     while (!IsInterrupted() && !ended_ && !isFull_ && (isSearching_ || LengthAhead() < duration))
         if (arrived_.wait_for(hold, longest) == std::cv_status::timeout) break;
-    isFilling_ = false;
+    fillsTo_ = 0;
     return IsInterrupted() ? ReadStatus::Interrupted : ReadStatus::Ok;
 }
 

@@ -56,6 +56,8 @@ public:
     // ---- The decoding thread, once connected ----
     // Another one after each stream that comes up later. The streams keep their indexes.
     std::shared_ptr<const MediaInfo> Info() const override;
+    // What this brought is being played, so the feed may change its streams again.
+    void MarkPlayed(const std::shared_ptr<const MediaInfo>& info);
     // Which streams are wanted: their indexes, first the main one, which makes the time line.
     void Select(const std::vector<int>& streamIndexes);
 
@@ -129,7 +131,8 @@ private:
         int64_t gaps = 0;                           // of all packets
         LossFilter losses;
         bool isWanted = false;
-        bool isStarving = false;    // a thread waits for its next packet
+        bool isStarving = false;    // a thread waits for its next packet,
+        int64_t until = kNoTime;    // as long as that may come before this time
 
         int64_t Length() const {
             return packets.empty() ? 0 : newest - packets.front().time - (gaps - packets.front().gap);
@@ -183,6 +186,7 @@ private:
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
     void ReadInfoAgain(int lateStream);
+    void AwaitPlayed();
     void NoteArrival(int64_t byte) REQUIRES(lock_);
     void Take(PacketPtr packet, int streamIndex) REQUIRES(lock_);
     bool Drops(const AVPacket& packet, int streamIndex) REQUIRES(lock_);
@@ -214,6 +218,7 @@ private:
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);
     bool IsLate(int64_t until) REQUIRES(lock_);
+    bool IsPassed(const Queue& queue, int64_t until) const REQUIRES(lock_);
     bool IsAwaited() const;
     void Command() REQUIRES(lock_);
 
@@ -261,14 +266,14 @@ private:
     mutable Lock lock_;
     std::condition_variable_any arrived_;    // packets, an end, an answer: for the decoding thread
     std::condition_variable_any wanted_;     // room or a command: for the reading thread
-    std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_);
+    std::shared_ptr<const MediaInfo> info_ GUARDED_BY(lock_), played_ GUARDED_BY(lock_);
     std::deque<Queue> queues_ GUARDED_BY(lock_);
     int main_ GUARDED_BY(lock_) = -1;                    // index of the stream that makes the time line
     int64_t newestSound_ GUARDED_BY(lock_) = kNoTime;    // of all selected streams
     int64_t leftOutTo_ GUARDED_BY(lock_) = kNoTime;      // up to there data came too late, or didn't yet
     int64_t bytes_ GUARDED_BY(lock_) = 0;
     bool isFull_ GUARDED_BY(lock_) = false;
-    bool isFilling_ GUARDED_BY(lock_) = false;      // a thread waits for the buffer
+    int64_t fillsTo_ GUARDED_BY(lock_) = 0;         // a thread waits for so much in the buffer
     bool isSearching_ GUARDED_BY(lock_) = false;    // nothing is given out until the start is found
     bool ended_ GUARDED_BY(lock_) = false;
     bool isDropping_ GUARDED_BY(lock_) = false;    // up to the next key frame

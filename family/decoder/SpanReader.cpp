@@ -356,6 +356,7 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
         sound_.SetOrigin(origin_);
         SelectStreams();
     }
+    if (sound_.LateStreams().empty()) demuxer_.MarkPlayed(latest_);
     if (latePictures_ >= 0) TakeLatePictures();
     while (!inPieces_) {
         if (timeline_.Next(span)) {

@@ -342,7 +342,7 @@ TEST(Stream, ALanguageKeepsItsNumberWhileItIsSilent) {
 }
 
 // A sender begins again with its sound elsewhere, or sends fewer languages than before. What it sent before that is
-// heard too.
+// heard too, also if all of it is in the buffer at once.
 TEST(Stream, ItsSoundIsHeardWhereverItIsSent) {
     const std::string video = "-c:v libx264 -preset ultrafast -g 25 ", moves = "-streamid 1:272 ";
     const auto film = [&](const std::string& more) {
@@ -362,7 +362,7 @@ TEST(Stream, ItsSoundIsHeardWhereverItIsSent) {
     for (const auto& test : cases) {
         Server server(test.sent);
         Player player(server.Url(),
-                      "network.buffer_max=1 ::analyzeduration=500000 audio_track=" + std::string(test.track));
+                      "network.buffer_max=20 ::analyzeduration=500000 audio_track=" + std::string(test.track));
         ASSERT_EQ(player.opened, S_OK);
         player.receiver->keepsSound = true;
         player.PlayToEnd();
