@@ -539,8 +539,11 @@ TEST(Operator, APauseInAnOutputOfAnotherRateGoesOnFromItsPicture) {
         const ComPtr<IZItem> item = list.Add(LongFilm());
         for (int from : {21, 22, 25}) {
             list.file->FilePosSet(0, 0);
+            list.record.Forget();
             ASSERT_EQ(list.Start(), S_OK);
-            list.record.WaitUntil([&](auto& entries) { return entries.back().number >= from; });
+            list.record.WaitUntil([&](auto& entries) {    // the pause before may still show its own picture
+                return std::ranges::count(entries, 5, &Record::Entry::number) > 0 && entries.back().number >= from;
+            });
             list.file->FilePlayPause(0);
             const int held = list.Held();
             item.As<IZProps>()->PropsSet(u"object::vfilter", u"hue=s=0");
