@@ -40,6 +40,17 @@ std::string PathFromDocument(const std::string& document, const std::string& pat
     return MakeAbsolutePathText(document, path.starts_with(kHere) ? path.substr(kHere.size()) : path);
 }
 
+std::string TextForDocument(const std::string& document, const std::string& text) {
+    if (!IsAbsolutePathOrUrl(text) || FindFileExtension(text).empty()) return text;
+    const std::string relative = MakeRelativePathText(document, text);
+    return relative == text ? text : std::string(kHere) + relative;
+}
+
+std::string TextFromDocument(const std::string& document, const std::string& text) {
+    const bool namesFile = text.starts_with(kHere) && !FindFileExtension(text).empty();
+    return namesFile && IsAbsolutePathOrUrl(document) ? PathFromDocument(document, text) : text;
+}
+
 void ChangeCompanionPaths(const XMLParse::XMLNodePtr& film, const std::string& document, PathChange change) {
     for (std::string_view name : target_options::kCompanionFiles)
         if (std::string path; film->GetAttribute(name, &path)) film->SetAttributeT(name, change(document, path));

@@ -276,10 +276,11 @@ private:
     ItemCommand::Values Command() const;
     IUnknown* TargetBelow(IUnknown* target);    // null for one above, which is kept in another way
     void SaveTarget(const XMLParse::XMLNodePtr& element) const;
-    HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, XMLParse::XMLNodePtr* element);
+    HRESULT SaveCommand(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params,
+                        XMLParse::XMLNodePtr* element);
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element);
-    HRESULT LoadCommand(const XMLParse::XMLNodePtr& element);
+    HRESULT LoadCommand(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
     HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner,
                       const ItemLoading* document);
 

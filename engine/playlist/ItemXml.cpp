@@ -132,16 +132,37 @@ void ChangePicturePaths(const XMLNodePtr& props, const std::string& document, Pa
     }
 }
 
+void ChangeTitles(const XMLNodePtr& titles, const std::string& document, PathChange change) {
+    for (const XMLNodePtr& title : titles->GetChildren()) {
+        const std::string text = title->IsText() ? std::string() : title->GetValueText();
+        if (const std::string changed = change(document, text); changed != text) title->SetValue(changed);
+    }
+}
+
+// A command "cg" may name a project or a picture.
+void ChangeTitleCommand(const XMLNodePtr& command, const std::string& document, PathChange change) {
+    if (!EqualNoCase(TrimText(command->GetValueText()), "cg")) return;
+    std::vector<std::string> names;
+    command->ListAttributeNames(&names);
+    for (const std::string& name : names) {
+        const std::string text = GetNodeAttribute(command, name, "");
+        if (const std::string changed = change(document, text); changed != text) command->SetAttributeT(name, changed);
+    }
+}
+
 // The pictures of an item's titles lie relative to the document with which it came, whichever list it joins.
 constexpr std::string_view kTitlesPath = "path";
 
-void SaveTitlesPath(const XMLNodePtr& titles, const std::string& document) {
-    if (std::string path; titles && titles->GetAttribute(kTitlesPath, &path))
+void SaveTitles(const XMLNodePtr& titles, const std::string& document) {
+    if (!titles) return;
+    ChangeTitles(titles, document, TextForDocument);
+    if (std::string path; titles->GetAttribute(kTitlesPath, &path))
         SetNodeAttribute(titles, kTitlesPath, MakeRelativePathText(document, path));
 }
 
-void LoadTitlesPath(const XMLNodePtr& titles, const XMLNodePtr& params) {
+void LoadTitles(const XMLNodePtr& titles, const XMLNodePtr& params) {
     if (!titles) return;
+    ChangeTitles(titles, GetNodeAttribute(params, "path", ""), TextFromDocument);
     const std::string document = GetNodeAttribute(params, "path", "");
     const std::string list = GetNodeAttribute(params, kListPath, document);
     const std::string path = MakeAbsolutePathText(document, GetNodeAttribute(titles, kTitlesPath, list));
@@ -162,6 +183,11 @@ HRESULT SavePath(const XMLNodePtr& element, const XMLNodePtr& params, const ComP
     if (GetNodeAttribute(params, "relative_path", false)) path = RelativePathForDocument(document, path);
     element->SetAttributeT("path", path);
     return copied;
+}
+
+// The document to which its paths are to be relative, if they are.
+std::string BaseOfPaths(const XMLNodePtr& params) {
+    return GetNodeAttribute(params, "relative_path", false) ? GetNodeAttribute(params, "path", "") : std::string();
 }
 
 void KeepFirstFailure(HRESULT* first, HRESULT next) {
@@ -197,14 +223,15 @@ HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr
 
 HRESULT CCoZItem::SaveToXml(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
     XMLNodePtr made;
-    if (HRESULT hr = IsCommand() ? SaveCommand(parent, &made) : SaveInner(parent, params, copied, &made); FAILED(hr))
+    if (HRESULT hr = IsCommand() ? SaveCommand(parent, params, &made) : SaveInner(parent, params, copied, &made);
+        FAILED(hr))
         return hr;
     times_->start.Save(made);
     if (element) *element = std::move(made);
     return S_OK;
 }
 
-HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
+HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, const XMLNodePtr& params, XMLNodePtr* element) {
     const ItemCommand::Values command = command_.Get();
     if (command.name.empty()) return E_UNEXPECTED;
     *element = XMLParse::AddNode(parent, "command");
@@ -215,6 +242,7 @@ HRESULT CCoZItem::SaveCommand(const XMLNodePtr& parent, XMLNodePtr* element) {
         CopyInto(Tree().GetPropsNode(), *element);
     }
     (*element)->SetValue(command.name);
+    ChangeTitleCommand(*element, BaseOfPaths(params), TextForDocument);
     SaveTarget(*element);
     return S_OK;
 }
@@ -267,12 +295,11 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         if (const double rate = rateFactor_; rate != 1) SetNodeAttribute(props, kOwnRate, rate);
     }
     KeepFirstFailure(copied, SavePath(made, params, exports ? inner : nullptr));
-    const bool isRelative = GetNodeAttribute(params, "relative_path", false);
-    const std::string document = isRelative ? GetNodeAttribute(params, "path", "") : "";
+    const std::string document = BaseOfPaths(params);
     ChangeCompanionPaths(made, document, PathForDocument);
     const XMLNodePtr props = XMLParse::GetNode(made, kOwnProps);
     ChangePicturePaths(props, document, PathForDocument);
-    SaveTitlesPath(XMLParse::GetNode(props, "cg"), document);
+    SaveTitles(XMLParse::GetNode(props, "cg"), document);
     if (HRESULT hr = SaveBreaksToXml(made, params, copied); FAILED(hr)) return hr;
     parent->InsertChild(made);
     *element = std::move(made);
@@ -284,7 +311,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
                               ItemLoading* document) {
     const XMLNodePtr own = WithoutEntryData(element);
-    HRESULT hr = IsCommand() ? LoadCommand(own) : LoadInner(own, params, keepInner, document);
+    HRESULT hr = IsCommand() ? LoadCommand(own, params) : LoadInner(own, params, keepInner, document);
     if (FAILED(hr)) return hr;
     const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
     if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0), document)) hr = S_FALSE;
@@ -293,8 +320,9 @@ HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& param
     return hr;
 }
 
-HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element) {
+HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element, const XMLNodePtr& params) {
     if (TrimText(element->GetValueText()).empty()) return E_UNEXPECTED;
+    ChangeTitleCommand(element, GetNodeAttribute(params, "path", ""), TextFromDocument);
     command_.Load(element);
     return S_OK;
 }
@@ -310,7 +338,7 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
         ChangePicturePaths(props, GetNodeAttribute(params, "path", ""), PathFromDocument);
-        LoadTitlesPath(XMLParse::GetNode(props, "cg"), params);
+        LoadTitles(XMLParse::GetNode(props, "cg"), params);
         const double rate = GetNodeAttribute(props, kOwnRate, 1.0);
         props->RemoveAttributes({kOwnRate});
         SetOwnRate(IsPlaybackRate(rate) ? rate : 1);

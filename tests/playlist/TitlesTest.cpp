@@ -63,9 +63,9 @@ TEST_F(TitledList, FollowStartsEndsAndTheNextItem) {
                      "Set(name, text, Film, 0)", "Timing(name, 1, null, 0, 0, 0.2, 0, 1)", "Hide(name, 0, 0)"}));
 }
 
-// Whichever list they have joined, and wherever that was saved.
+// Whichever list they have joined, wherever that was saved, and wherever its folder is moved.
 TEST_F(TitledList, FindTheirPicturesBesideTheirDocument) {
-    const std::filesystem::path folder = MakeFile("titles", "") + ".d";
+    const std::filesystem::path folder = MakeFile("titles", "") + ".d", moved = folder.string() + "-moved";
     Calls expected;
     std::string documents[2];
     for (int i : {0, 1}) {
@@ -76,23 +76,31 @@ TEST_F(TitledList, FindTheirPicturesBesideTheirDocument) {
         std::ofstream(documents[i])
             << "<m_config><file path='red' out='0.2'><zitem_props><cg><logo>logo.png</logo></cg>"
                "</zitem_props></file></m_config>";
-        expected.push_back("Set(logo, img::path, " + (own / "logo.png").string() + ", 0)");
+        expected.push_back("Set(logo, img::path, " + (moved / std::to_string(i) / "logo.png").string() + ", 0)");
     }
     TestList other;
     const auto both = other.playlist.As<IZPersist>();
     ASSERT_EQ(both->PersistLoad(nullptr, BStr(documents[0]), nullptr), S_OK);
     ASSERT_EQ(both->PersistLoad(nullptr, BStr(documents[1]), u"add=true"), S_OK);
-    const std::string saved = folder / "both.xml";
-    ASSERT_EQ(both->PersistSaveToFile(nullptr, BStr(saved), u"relative_path=true"), S_OK);
-    ASSERT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(saved), nullptr), S_OK);
+    const std::string logo = folder / "1" / "logo.png", project = folder / "day.cg";
+    Title(other.Add("red", "out=0.2"), "logo", logo);
+    other.playlist->PlaylistCommandAdd(u"cg", BStr("set=logo param='" + logo + "' load='" + project + "'"));
+    expected.push_back(expected.back());
+    expected.push_back("Set(logo, null, " + (moved / "1" / "logo.png").string() + ", 0)");
+    ASSERT_EQ(both->PersistSaveToFile(nullptr, BStr((folder / "both.xml").string()), u"relative_path=true"), S_OK);
+    std::filesystem::remove_all(moved);
+    std::filesystem::rename(folder, moved);
+    ASSERT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, BStr((moved / "both.xml").string()), nullptr), S_OK);
     Set("loop", "false");
     ASSERT_EQ(Start(), S_OK);
     record.WaitForEvent("EOL");
     Close();
     Calls calls = engine->Take();
+    const std::string loads = "Load(" + (moved / "day.cg").string() + ",";
+    EXPECT_EQ(std::ranges::count_if(calls, [&](const std::string& call) { return call.starts_with(loads); }), 1);
     std::erase_if(calls, [](const std::string& call) { return !call.starts_with("Set("); });
     EXPECT_EQ(calls, expected);
-    std::filesystem::remove_all(folder);
+    std::filesystem::remove_all(moved);
 }
 
 // Never an advert, and behind the last film before the list's out point nothing.
