@@ -66,6 +66,7 @@ struct ItemLoading {
     struct Whole {
         std::map<int32_t, ComPtr<CCoZItem>> items;
         Commands commands;
+        std::set<std::string> texts{};    // of the files from which the lists around take their items
     };
     std::shared_ptr<Whole> whole = std::make_shared<Whole>();
     bool hasUnknownTime = false;    // a start time can't be read, and doesn't count

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <filesystem>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "fileobject/OwnFilm.h"
@@ -211,9 +212,42 @@ void CopyInto(const XMLNodePtr& from, const XMLNodePtr& to) {
     MergeNodes(from, to, false, eZUT_Update);
 }
 
+// Written by hand, with the items in a file of their own. A saved list always has its marks, and is empty for a reason.
+bool NamesItsItems(const XMLNodePtr& list) {
+    const std::vector<XMLNodePtr> children = list->GetChildren();
+    const bool isSaved = GetNodeAttribute(list, "out", 1.0) == 0 || XMLParse::GetNode(list, "audio");
+    return !isSaved && !GetNodeAttribute(list, "path", "").empty() && std::ranges::none_of(children, IsItemElement);
+}
+
+// What is no list, or the same as one around it, stands there as a film, and "openfailed" tells of it.
+void TakeItemsOfFile(const XMLNodePtr& list, const XMLNodePtr& params, std::set<std::string>* texts) {
+    const std::string path =
+        MakeAbsolutePathText(GetNodeAttribute(params, "path", ""), GetNodeAttribute(list, "path", ""));
+    const XMLNodePtr document = XMLParse::CreateNode("playlist");
+    PlaylistText found;
+    const bool isRead = ReadPlaylistText({.path = BStr(path)}, Opening::Closed, &found) == S_OK;
+    std::vector<XMLNodePtr> items;
+    if (isRead && texts->insert(found.text).second && SUCCEEDED(XMLParse::ParseDocument(document, found.text)))
+        items = document->GetChildren();
+    document->RemoveNodes();
+    std::erase_if(items, [](const XMLNodePtr& element) { return !IsItemElement(element); });
+    if (items.empty()) {
+        SetNodeAttribute(list->CreateChildNode("file"), "path", path);
+        return;
+    }
+    for (const XMLNodePtr& item : items) list->InsertChild(item);
+    for (const XMLNodePtr& node : {params, list}) SetNodeAttribute(node, "path", found.path);    // media lie beside it
+}
+
 HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading* document) {
     const XMLNodePtr own = XMLParse::CreateNode("param");    // the list notes in them where it lies
     if (params) MergeNodes(params, own, false, eZUT_Update);
+    const ItemLoading other;    // numbers in that file are its own
+    if (NamesItsItems(element)) {
+        if (document) other.whole->texts = document->whole->texts;
+        TakeItemsOfFile(element, own, &other.whole->texts);
+        document = &other;
+    }
     return ComCall([&] { return list.LoadContent(element, GetNodeAttribute(own, "path", ""), own, document); });
 }
 

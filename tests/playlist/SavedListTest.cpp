@@ -321,6 +321,32 @@ TEST_F(SavedList, AsksItsItemsForTheirProcess) {
         EXPECT_EQ(list.Get(name), "0") << name;
 }
 
+TEST_F(SavedList, TakesTheItemsOfANestedListFromTheFileThatItNames) {
+    const std::string adverts = (folder / "here" / "adverts.zpl").string(), nowhere = (folder / "nowhere.zpl").string();
+    const std::string film = (folder / "here" / "media" / "film.mkv").string();
+    ReplaceFile(adverts, "<m_config><file path='media/film.mkv'/><command>mark</command></m_config>");
+    ReplaceFile(folder / "ring.zpl", "<m_config><playlist path='ring.zpl'/></m_config>");
+    auto itemsOf = [&](const std::string& element) {
+        ReplaceFile(folder / "day.zpl", "<m_config><file path='red'/>" + element + "</m_config>");
+        EXPECT_EQ(Load((folder / "day.zpl").string()), S_OK);
+        return PathsOf(At(list, 1).As<IZPlaylist>().Get());
+    };
+    EXPECT_THAT(itemsOf("<playlist path='here/adverts.zpl' loop='true'><zitem_props pause_in='1'/></playlist>"),
+                ElementsAre(film, "mark"));
+    EXPECT_EQ(PathsOf(list.playlist.Get())[1], adverts);
+    EXPECT_THAT(itemsOf("<playlist path='nowhere.zpl'/>"), ElementsAre(nowhere));    // "openfailed" tells of it
+    EXPECT_THAT(itemsOf("<playlist path='ring.zpl'/>"), ElementsAre((folder / "ring.zpl").string()));
+
+    // One that a client has emptied stays so.
+    itemsOf("<playlist path='here/adverts.zpl'/>");
+    At(list, 1).As<IZPlaylist>()->PlaylistRemoveByIndex(0, 9);
+    for (const char16_t* form : {u"", u"short_xml=true"}) {
+        Save(list, folder / "emptied.zpl", form);
+        ASSERT_EQ(Load((folder / "emptied.zpl").string()), S_OK);
+        EXPECT_THAT(PathsOf(At(list, 1).As<IZPlaylist>().Get()), ElementsAre());
+    }
+}
+
 TEST_F(SavedList, KeepsWhatWasSetOnANestedList) {
     const ComPtr<IZItem> nested = saved.Add("<l><file path='red' out='0.2'/></l>", "playlist");
     const std::pair<const char*, const char*> options[] = {{"object::audio_gain", "-20"},
