@@ -55,7 +55,7 @@ void RtpOrder::Put(uint32_t sender, uint16_t number, Bytes payload, Clock::time_
         newestNumber_ = number;
     }
     sender_ = sender;
-    waiting_.try_emplace(place, std::move(payload), now);
+    waiting_.emplace(place, Packet{std::move(payload), now});
 }
 
 std::optional<RtpOrder::Bytes> RtpOrder::Take() {
