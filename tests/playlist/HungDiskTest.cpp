@@ -321,16 +321,16 @@ TEST(HungDisk, CostsNothingOnceItHasBeenSilentAheadOfTheTurn) {
 
 // The next one is open by then, and has some pictures. With all of them it plays.
 TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
-    const std::string film = MakeClip({.name = "hung.mp4", .frames = 250});
-    const std::string next = MakeClip({.name = "hung_next.mp4", .frames = 250, .firstNumber = 300});
+    const std::string film = MakeClip({.name = "hung.mp4", .frames = 100});
+    const std::string next = MakeClip({.name = "hung_next.mp4", .frames = 100, .firstNumber = 300});
     const std::string good = MakeClip({.frames = 5, .firstNumber = 600});
     const struct {
         const char* name;
         std::string last;
         const char *buffer, *runs;
     } kCases[] = {{"another one can play", good, "0.4", "0-[0-9]+ 600-604"},
-                  {"the next one has been read", good, "20", "0-[0-9]+ 300-549 600-604"},
-                  {"nothing else can play", "", "0.4", "0-249 300-549"}};
+                  {"the next one has been read", good, "20", "0-[0-9]+ 300-399 600-604"},
+                  {"nothing else can play", "", "0.4", "0-99 300-399"}};
     for (const auto& [name, last, buffer, runs] : kCases) {
         SCOPED_TRACE(name);
         OnePass list;
@@ -341,10 +341,10 @@ TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
             item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
         }
         if (!last.empty()) list.Add(last);
-        AtPicture(list, 50, [] { hangs = true; });
+        AtPicture(list, 25, [] { hangs = true; });
         ASSERT_EQ(list.Start(), S_OK);
         if (last.empty())
-            list.record.WaitForFrames(50 + 100);
+            list.record.WaitForFrames(25 + 75);
         else
             list.record.WaitForEvent("EOL");
         hangs = false;
@@ -358,7 +358,7 @@ TEST(HungDisk, CostsNothingAtABreakThatIsOpen) {
     OnePass list;
     list.Set("rate_control", "1");
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 124));
-    const std::string inBreak = MakeClip({.name = "hung.mp4", .frames = 250, .firstNumber = 300});
+    const std::string inBreak = MakeClip({.name = "hung.mp4", .frames = 100, .firstNumber = 300});
     ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(4, nullptr, BStr(inBreak), u"read_file.max_wait=300", nullptr), S_OK);
     AtPicture(list, 25, [] { hangs = true; });
     const std::string runs = list.Play();
