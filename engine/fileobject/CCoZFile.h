@@ -205,7 +205,8 @@ private:
     HRESULT GoToNext(const WaitingTarget& next);
     void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
     bool OpensInStep(const WaitingTarget& next);
-    void LeaveOut(const WaitingTarget& target);
+    bool LeaveOut(const WaitingTarget& target);
+    bool PassOver(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);
     struct LostTarget {
         WaitingTarget target;

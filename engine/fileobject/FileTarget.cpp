@@ -993,14 +993,17 @@ HRESULT CCoZFile::FilmNext_I(bool isLost) {
     return ComCall([&] {
         const bool hasEnded = Phase() == ePP_Ended;
         const std::string left = TargetPath();
-        const std::optional<WaitingTarget> next = hasEnded || isLost ? programme_.Next() : std::nullopt;
+        std::optional<WaitingTarget> next = hasEnded || isLost ? programme_.Next() : std::nullopt;
         if (!next && (hasEnded || isLost) && Repeats()) {
             if (SwitchToNext_Int(nullptr) != S_OK) FilePosSet(-1, 0);    // the next pass isn't open yet
             FireFileEvent("start", "loop");
             return S_OK;
         }
-        if (next && !OpensInStep(*next)) return Z_E_TIMEOUT;
-        const HRESULT hr = next ? SwitchToNext_Int(nullptr, next->file) : S_FALSE;
+        HRESULT hr = S_FALSE;
+        for (; next; next = programme_.Next()) {
+            hr = OpensInStep(*next) ? SwitchToNext_Int(nullptr, next->file) : Z_E_TIMEOUT;
+            if (SUCCEEDED(hr) || !PassOver(*next)) break;
+        }
         if (hr != S_OK) return hr;
         const std::string_view how = next->interruptedAt ? "break" : "next";
         if (!hasEnded) FireEvent(left, "EOF", how, Identity(), FiresAtOnce());
@@ -1140,31 +1143,43 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
         if (!turn || isOver()) return S_FALSE;
         if (only && !(next->target && next->target->file == only)) return S_FALSE;
         if (!next->isDone && next->IsFor(programme_.Next())) {
-            const auto late = readers_.EmptyOther();
-            CloseLater({late.begin(), late.end()});
-            LeaveOut(*next->target);
+            if (LeaveOut(*next->target)) continue;
             return Z_E_TIMEOUT;
         }
         if (next->opened == E_ABORT || !next->IsFor(programme_.Next())) continue;
         if (!next->target)    // a short film may be over before its next pass is open
             return readers_.OtherIsAtStart(TargetPath()) ? GoToNextPass() : E_NOTIMPL;
         if (SUCCEEDED(next->opened)) return GoToNext(*next->target);
-        if (ended)
-            LeaveOut(*next->target);
-        else if (Hold hold(preparationLock_); preparation_ == next)
+        if (ended && LeaveOut(*next->target)) continue;
+        if (Hold hold(preparationLock_); !ended && preparation_ == next)
             preparation_.reset();    // the client may try again
         return next->opened;
     }
 }
 
-// It can't be opened, and the present target is over. The object's own film stays that, for its next turn. One that
-// others send has no reader until its list has called it again.
-void CCoZFile::LeaveOut(const WaitingTarget& target) {
+// In a turn. It can't be opened, and the present target is over. True: what it interrupts comes in its place. The
+// object's own film stays that, for its next turn. One that others send has no reader until its list has called it
+// again.
+bool CCoZFile::LeaveOut(const WaitingTarget& target) {
+    const auto late = readers_.EmptyOther();
+    CloseLater({late.begin(), late.end()});
     const std::optional<WaitingTarget> own = programme_.Own();
-    if (!own || own->file != target.file) return programme_.LeaveOut(target);
+    if (!own || own->file != target.file) {
+        programme_.LeaveOut(target);
+        return own.has_value();
+    }
     if (IsRemoteTarget(target.path)) readers_.NextIndex();
     MakePresent(target);
     ApplyTarget(target);
+    return false;
+}
+
+// The same, if something that it interrupts still waits.
+bool CCoZFile::PassOver(const WaitingTarget& target) {
+    Turn turn(*this, "PassOver");
+    if (!turn || !IsPlaying()) return false;
+    const std::vector<WaitingTarget> interrupted = programme_.Interrupted();
+    return interrupted.size() > 1 && interrupted.front().file == target.file && LeaveOut(target);
 }
 
 // The present target couldn't be opened: the one that it interrupts opens in its place, or in a list the queued one.

@@ -375,6 +375,53 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
     }
 }
 
+// Its sender hangs up under them, and refuses all later calls.
+TEST(RemoteItem, LeavesItsPlaceToTheFilmWhenItHasGoneUnderOtherNews) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    const std::string above = ReadWholeFile(MakeClip({.name = "above.ts", .frames = 50, .firstNumber = 100}));
+    for (const bool isInBreak : {false, true})
+        for (const bool losesSignal : {false, true}) {
+            SCOPED_TRACE(std::to_string(isInBreak) + std::to_string(losesSignal));
+            std::atomic<bool> isAway{false};
+            stream_server::Server sender("", true, [&](const std::string&) {
+                return isAway.exchange(true) ? "HTTP/1.1 503 Away\r\n\r\n" : "HTTP/1.1 200 OK\r\n\r\n" + signal;
+            });
+            sender.seconds = 2;
+            stream_server::Server other(above, false);    // it says no more behind that
+            OnePass list;
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 69));
+            ComPtr<IZItem> breakItem;
+            film.As<IZBreaks>()->BreaksAdd(isInBreak ? 0.4 : 2.8, nullptr, BStr(LongFilm()), BStr(Pictures(200, 239)),
+                                           breakItem.Put());
+            auto interrupt = [&](const std::string& path, const std::string& params) {
+                const auto playing = (isInBreak ? breakItem : film).As<IZFile>();
+                EXPECT_EQ(playing->FileNameSet(BStr(path), BStr("change_type=break " + params)), S_OK);
+            };
+            const std::pair<int, std::function<void()>> steps[] = {
+                {isInBreak ? 210 : 20, [&] { interrupt(sender.Url("http"), ""); }},
+                {300,
+                 [&] {
+                     if (losesSignal)
+                         interrupt(other.Url(), "read_url.max_wait=300 open_url.max_wait=3600000");
+                     else
+                         interrupt(LongFilm(), Pictures(100, 149));
+                     other.StopListening();
+                 }},
+                {110,
+                 [&] {
+                     while (sender.Callers() < 2) std::this_thread::yield();
+                 }},
+            };
+            list.listener->onFrame = [&, next = std::begin(steps)](const Record::Entry& frame) mutable {
+                if (next == std::end(steps) || frame.number / 100 != next->first / 100) return;
+                if (frame.number >= next->first) std::async(std::launch::async, (next++)->second).get();
+            };
+            const std::string before = isInBreak ? "0-10 200-210 30. 1.*" : "0-20 30. 1.*";
+            EXPECT_THAT(list.Play(), testing::MatchesRegex(before + (isInBreak ? " 211-239 11-69" : " 21-69 200-239")));
+            EXPECT_EQ(list.Count("EOF"), 2);
+        }
+}
+
 // Its sender has hung up under them, answers the next call, and says nothing for an hour.
 TEST(RemoteItem, HoldsUpNoListThatLeavesItsNews) {
     const std::string clip = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
