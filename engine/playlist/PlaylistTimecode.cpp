@@ -28,6 +28,18 @@ void Move(Z_TIME* time, int64_t by) {
     time->rtEndTime += by;
 }
 
+// A break comes behind the picture of its item in which its time lies, unless that is the item's in point.
+int64_t RestOfPicture(const ItemList::Item& item) {
+    if (!item->IsInBreak()) return 0;
+    constexpr int64_t kRounded = 1000;
+    const PlayRange::Values range = item->Range();
+    const int64_t place = item->Breaks().PlayingKey();
+    if (range.inputRate <= 0 || place < range.in + kRounded) return 0;
+    const double rate = ExactRate(range.inputRate);
+    const int64_t next = ToRefTime((std::floor(ToSeconds(place + kRounded) * rate) + 1) / rate);
+    return std::max<int64_t>(std::min(next, range.out) - place, 0);
+}
+
 }    // namespace
 
 void PlaylistTimecode::Bind(PropertyTree& options) {
@@ -88,8 +100,9 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 }
 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
-// jumps, and at another speed, the number is that of the time. A break in a picture comes behind that picture, so the
-// time steps by its length there. A picture that a pause holds keeps its number, also when it then goes on.
+// jumps, and at another speed, the number is that of the time. News count from the film's last picture and not from its
+// end, so the time steps by its length there; news that interrupt others begin beside the first ones. A picture that a
+// pause holds keeps its number, also when it then goes on.
 void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, const Z_TIME& inMedia,
                                   bool isAtSpeed) {
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
@@ -104,11 +117,17 @@ void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& t
     const int64_t late = time.rtStartTime - inMedia.rtStartTime;    // than its picture begins
     const double length = std::max(1.0, ToSeconds(inMedia.rtEndTime - inMedia.rtStartTime) * rate_);
     const double jump = std::max(length, std::exchange(length_, length)) + kUneven;
-    const double seconds = ToSeconds(listTime_ + (isAtSpeed || std::abs(late) > kSecond ? 0 : late));
-    const double place = seconds * rate_, step = place - std::exchange(place_, place);
+    const int64_t listTime = listTime_ + RestOfPicture(WithoutCommand(list_.items.Current()));
+    const double seconds = ToSeconds(listTime + (isAtSpeed || std::abs(late) > kSecond ? 0 : late));
+    const double place = seconds * rate_, before = std::exchange(place_, place), step = place - before;
     const bool isSteady = !std::exchange(wasAtSpeed_, isAtSpeed) && !isAtSpeed;
-    const bool isNext =
-        sameRate && isSteady && std::abs(step - 1) < jump && !(sameSource && StartsStretch(time.eFFlags));
+    const bool isStart = sameSource && StartsStretch(time.eFFlags);
+    if (isNews && sameSource && sameRate && isSteady) {
+        if (!isStart) place_ = before + 1;    // it may have been on its way when others interrupted it
+        number_ += isStart ? std::llround(step) : 1;
+        return;
+    }
+    const bool isNext = sameRate && isSteady && std::abs(step - 1) < jump && !isStart;
     number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);
 }
 

@@ -192,6 +192,48 @@ TEST(Timecodes, OfAFilmAreItsOwnWhileNewsComeAndGo) {
     EXPECT_TRUE(acts.empty());
 }
 
+// Its first picture comes behind that of the film at the same time.
+TEST(Timecodes, OfABreakAreItsOwnWhateverHappensInIt) {
+    enum Act { PositionInIt, PositionFromTheFilm, News };
+    for (const Act act : {PositionInIt, PositionFromTheFilm, News})
+        for (const char* mode : {"0", "1"}) {
+            SCOPED_TRACE(std::to_string(act) + ", active_frc " + mode);
+            OnePass list;
+            CountFrames(list, {25, 1}, mode);
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+            ComPtr<IZItem> inFilm;
+            film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(Pictures(100, 119)), inFilm.Put());
+            auto interrupt = [&](const std::string& pictures) {
+                EXPECT_EQ(inFilm.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + pictures)),
+                          S_OK);
+            };
+            std::map<int, std::function<void()>> acts;    // while this picture is shown
+            if (act == News) {
+                acts[105] = [&] { interrupt(Pictures(200, 209)); };
+                acts[204] = [&] { interrupt(Pictures(220, 229)); };
+            } else {
+                acts[act == PositionInIt ? 105 : 5] = [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(0, 1, 0), S_OK); };
+            }
+            int last = 0, news = 0;    // the number of the latest picture, and of the first one that interrupts
+            list.Watch([&](IZFrame* frame) {
+                const int picture = NumberOf(frame);
+                if (picture < 0) return;
+                Z_TIME time{};
+                frame->FrameTimeGet(&time);
+                const int number = int(TimecodeToFrames(time.tcFrame, 25)), place = picture % 100;
+                if (picture == 200) news = last + 1;
+                const int wanted = picture >= 200   ? news + place % 20
+                                   : picture >= 100 ? 11 + place
+                                                    : place + (place > 10 ? 20 : 0);
+                EXPECT_EQ(number, wanted) << picture;
+                last = number;
+                if (const auto due = acts.extract(picture)) std::async(std::launch::async, due.mapped()).get();
+            });
+            EXPECT_TRUE(list.Play().ends_with("-119 11-19"));
+            EXPECT_TRUE(acts.empty());
+        }
+}
+
 TEST(Timecodes, APauseHoldsThatOfTheList) {
     constexpr Rate kOutputs[] = {{25, 1}, {30000, 1001}, {50, 1}};
     for (const Rate& output : kOutputs)
