@@ -267,6 +267,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     SuspendWait();    // one that the step before this has begun
+    if (endNews_ != EndNews::Due && !FindAwaited()) seconds = 0;    // at its end it would start the list anew
     const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.

@@ -1720,6 +1720,20 @@ TEST(RunningList, EndsATimedStopWhoseBackgroundIsTakenAway) {
     EXPECT_TRUE(runs.ends_with("-49")) << runs;
 }
 
+// One that comes a moment too late would repeat the programme.
+TEST(RunningList, ATimedStopStartsNoListThatHasEndedOrNeverPlayed) {
+    for (const bool hasPlayed : {true, false}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        EXPECT_EQ(hasPlayed ? list.Start() : list.object->ObjectStart(), S_OK);
+        if (hasPlayed) list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.file->FilePlayStop(60), S_OK);
+        double remaining = -1;
+        EXPECT_EQ(list.file->FileStateGet(nullptr, &remaining), S_OK);
+        EXPECT_EQ(remaining, 0) << hasPlayed;
+    }
+}
+
 TEST(RunningList, WhatComesInPlaceOfAStoppedListDoesNotStartByItself) {
     const std::string film = LongFilm();
     const std::function<void(TestList&)> edits[] = {
