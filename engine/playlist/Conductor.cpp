@@ -30,6 +30,12 @@ bool CanGiveFrames(const Switcher& switcher, const ItemList::Item& playing) {
     return switcher.IsOnAir(playing) && (phase == ePP_Running || phase == ePP_Opening);
 }
 
+// A nested list tells its end behind the step in which it ends, and a handler may take its time there.
+bool IsMovingInside(const ItemList::Item& playing) {
+    const NestedList nested(playing);
+    return nested && nested->locks.IsStepUnderWay();
+}
+
 // Where a start goes on: a nested list that was only stopped knows that itself, and may have been moved since.
 bool LosesPlace(const ItemList::Item& lost) {
     const NestedList nested(lost);
@@ -172,6 +178,9 @@ void Conductor::Look() {
         CountQuietLooks(playing);
         BridgeSilence(playing);
         StartBreaksInSilence(playing);
+        isBusy = IsMovingInside(playing);
+    }
+    if (!isBusy) {
         LeaveLostSource(playing);
         LeaveSkippedList(playing);
     }

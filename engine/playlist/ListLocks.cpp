@@ -87,6 +87,8 @@ bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 
 bool ListLocks::IsKeptByClient() const { return Waiter::IsKeptByClient(*this); }
 
+bool ListLocks::IsStepUnderWay() const { return api_.GetOwnerThreadId() != 0 && !IsKeptByClient(); }
+
 bool ListLocks::IsInAnyStep() { return StepScope::IsHere(); }
 
 void ListLocks::WhenFree(std::function<void()> work) {

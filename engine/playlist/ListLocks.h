@@ -47,6 +47,7 @@ public:
     bool HoldsFrames() const { return holdsFrames_; }
     bool IsInStep() const;          // the calling thread has the API lock
     bool IsKeptByClient() const;    // a handler doesn't return from the step under way
+    bool IsStepUnderWay() const;    // on any thread, and it will end
     // It has that of any list, such as the one around this. Then it waits for no other thread: that may need the lock.
     static bool IsInAnyStep();
 

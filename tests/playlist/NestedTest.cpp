@@ -532,6 +532,8 @@ TEST(NestedPlaylist, ShowsTheNewsThatComeAtItsEnd) {
             const auto act = [&, isGiven = false](const std::string& heard) mutable {
                 const bool isItsEnd = isInside || list.Runs().ends_with("24");
                 if (heard != event || !isItsEnd || std::exchange(isGiven, true)) return;
+                // The list around this one mustn't take it for lost meanwhile.
+                if (event == "EOL") std::this_thread::sleep_for(std::chrono::milliseconds(500));
                 const std::string news = "change_type=break " + Pictures(100, 104);
                 EXPECT_EQ(FindOnAir(list.playlist)->FileNameSet(BStr(LongFilm()), BStr(news)),
                           c.around == Last ? E_ABORT : S_OK);
