@@ -65,6 +65,8 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
         }
         if (queue->turn != Turn::New && queue->IsEmpty())
             SetTurn(*queue, request.maxWait != 0 ? Turn::OnAir : Turn::HasFirst);
+        // A player that doesn't wait is off air: what came before the end is over at its turn.
+        if (request.maxWait == 0 && followsPace && !Serves(*queue)) taken.skipped = queue->TakeAll();
         if (HRESULT hr = WaitForFrame(hold, number, queue, request.maxWait); hr != S_OK) return hr;
         taken = queue->Take(request.flags & eFGT_FlushBuffers);
         waited = clock.GetTime();

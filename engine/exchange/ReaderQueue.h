@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace nolvaret {
@@ -62,6 +63,12 @@ public:
         lost_ = 0;
         isBreak_ = waitedInVain = false;
         return taken;
+    }
+
+    std::vector<Frame> TakeAll() {
+        isBreak_ = true;
+        endsBehind_.reset();
+        return std::exchange(frames_, {});
     }
 
     const bool sync;             // the source waits for this reader

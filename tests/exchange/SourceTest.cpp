@@ -116,22 +116,24 @@ TEST_F(SourceTest, NoBreakHidesAnEnd) {
     EXPECT_EQ(Take(reader), 105);
 }
 
-// What follows its programme is for those who show its frames, and not for those who play it.
+// What follows its programme is for those who show its frames, and not for those who play it. Those who are off air then
+// have no use for its last ones either.
 TEST_F(SourceTest, PlayersGetNoBackground) {
-    int64_t player = 0;
-    Take(reader), Take(player, 0, kFollowsPace);
+    int64_t player = 0, offAir = 0;
+    Take(reader), Take(player, 0, kFollowsPace), Take(offAir, 0, kFollowsPace);
     Put(1, eZFF_Break);
     sender->ProgrammeSetOver_I(true);
     Put(2);
-    EXPECT_EQ(Take(player, 0, kFollowsPace), 101);
+    EXPECT_EQ(Take(player, kSecond, kFollowsPace), 101);
     EXPECT_EQ(Take(player, kSecond, kFollowsPace), Z_E_END_OF_MEDIA);
+    EXPECT_EQ(Take(offAir, 0, kFollowsPace), Z_E_END_OF_MEDIA);
     int64_t late = 0;
     EXPECT_EQ(Take(late, kSecond, kFollowsPace), Z_E_END_OF_MEDIA);
     EXPECT_EQ(Take(reader), 101);
     EXPECT_EQ(Take(reader), 2);
     sender->ProgrammeSetOver_I(false);
     Put(3);
-    for (int64_t* again : {&player, &late}) EXPECT_EQ(Take(*again, 0, kFollowsPace) % 100, 3);
+    for (int64_t* again : {&player, &offAir, &late}) EXPECT_EQ(Take(*again, 0, kFollowsPace) % 100, 3);
 }
 
 // A waiting reader wakes for each of these at once, long before its time is over.
