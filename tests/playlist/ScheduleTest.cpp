@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <future>
 #include <latch>
+#include <map>
 #include <random>
 
 #include "foundation/DateTime.h"
@@ -330,25 +331,32 @@ TEST_F(Schedule, OfTheItemsThatHaveATimeOfDayTheNextOnePlaysEachDay) {
         list.Set("rate_control", "1");
         list.Add("red");
         const ComPtr<IZPlaylist> outer = list.playlist;
+        std::map<int, ComPtr<IZObject>> items;
         for (const int news : {10, 20}) {
             if (isNested) {
                 list.playlist = outer;
                 list.playlist = list.Add("", "playlist").As<IZPlaylist>();
             }
-            list.StartAt(list.AddPictures(news, news + 5), "13:00:00");
+            const ComPtr<IZItem> item = list.AddPictures(news, news + 5);
+            items[news] = item.As<IZObject>();
+            list.StartAt(item, "13:00:00");
             list.AddPictures(news + 5, news + 10)->ItemStartTimeSet(nullptr, eZST_Auto);
             list.Add("red");
         }
         list.playlist = outer;
         ASSERT_EQ(list.Start(), S_OK);
         for (const std::string day : {"17", "18", "19"}) {
-            list.record.Forget();
-            list.SetClock("2024/05/" + day + " 12:59:59.900");
             const int news = day == "18" ? 20 : 10;
-            list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {
-                return std::ranges::any_of(entries, [](const auto& entry) { return entry.number % 10 == 9; });
+            const std::string before = "2024/05/" + day + " 12:59:59.900";
+            list.record.Forget();
+            list.FreezeClock(before);    // news that open later than they last would lose their turn to the advert
+            for (eZState state = eZS_Closed; state <= eZS_Closed; std::this_thread::yield())
+                items[news]->ObjectStateGet(&state);
+            list.SetClock(before);
+            list.record.WaitUntil([](const std::vector<Record::Entry>& entries) {    // it may stand for a while
+                const auto last = std::find_if(entries.rbegin(), entries.rend(), [](auto& e) { return e.number >= 0; });
+                return last != entries.rend() && last->number % 10 == 9 && last - entries.rbegin() > 10;
             });
-            list.record.WaitForFrames(list.record.Frames().size() + 10);
             EXPECT_EQ(list.Pictures(), std::to_string(news) + "-" + std::to_string(news + 9)) << day;
         }
     }
