@@ -116,8 +116,8 @@ TEST_F(SourceTest, NoBreakHidesAnEnd) {
     EXPECT_EQ(Take(reader), 105);
 }
 
-// What follows its programme is for those who show its frames, and not for those who play it. Those who are off air then
-// have no use for its last ones either.
+// What follows its programme is for those who show its frames, and not for those who play it. Those who are off air
+// then have no use for its last ones either.
 TEST_F(SourceTest, PlayersGetNoBackground) {
     int64_t player = 0, offAir = 0;
     Take(reader), Take(player, 0, kFollowsPace), Take(offAir, 0, kFollowsPace);
