@@ -852,6 +852,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
+    const bool atItsTime = inTurn;
     Behind behind(*this, item);
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
@@ -887,7 +888,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         SleepMillisecond();
     }
     if (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0)))
-        OpenFirstBreak(request, item);
+        OpenFirstBreak(request, item, atItsTime);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
@@ -906,8 +907,8 @@ void ItemStarter::OpenInside(uint64_t request, const Item& item, int64_t playTim
 }
 
 // A break at the very start of an item comes before its first picture, unless it is late.
-void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner) {
-    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner);
+void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner, bool atItsTime) {
+    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner, atItsTime);
     if (breaks.empty() || ListLocks::IsInAnyStep()) return;
     const Item& first = breaks.front().item;
     const AwaitedObject awaited(first->Record());
@@ -1185,9 +1186,14 @@ bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const 
 }
 
 // Those that come before its first picture.
-std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner) const {
+std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner, bool atItsTime) const {
     if (owner->IsInterrupted()) return {};    // that comes first
-    return owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, BreakList::Search::AtStart);
+    std::vector<BreakList::Entry> breaks;
+    if (atItsTime) breaks = list_.scheduledStarts.FindBreaksOfItsTime(owner);
+    std::erase_if(breaks, &BreakList::Entry::isCommand);
+    std::ranges::copy(owner->Breaks().FindNextBreaks(list_.owner.PlaybackRate() > 0, BreakList::Search::AtStart),
+                      std::back_inserter(breaks));
+    return breaks;
 }
 
 // What is due now, and has to come soon or not at all. The sender of a young try has answered. One that hasn't failed
@@ -1215,8 +1221,8 @@ bool ItemStarter::MustOpen(const Item& item) const {
     return ReadinessOf(first) >= Readiness::Closed || IsFilling(first) || MustOpenFirstBreak(first);
 }
 
-bool ItemStarter::MustOpenFirstBreak(const Item& owner) const {
-    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner);
+bool ItemStarter::MustOpenFirstBreak(const Item& owner, bool atItsTime) const {
+    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner, atItsTime);
     return !breaks.empty() && ReadinessOf(breaks.front().item) == Readiness::Closed && !IsHung(breaks.front().item);
 }
 

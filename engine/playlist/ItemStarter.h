@@ -132,7 +132,9 @@ public:
     ItemList::Item BehindCommands(ItemList::Item item) const;
     bool MustOpen(const ItemList::Item& item) const;    // or a step to it would, with the same for commands
     bool MustOpenNext() const;
-    bool MustOpenFirstBreak(const ItemList::Item& owner) const;    // it is a film, and comes before the first picture
+    // It is a film, and comes before the first picture. atItsTime: the owner's start time has come, and so have its
+    // breaks that have the same.
+    bool MustOpenFirstBreak(const ItemList::Item& owner, bool atItsTime = false) const;
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more. A film may have been mended, or copied to its place.
     void OpenNextAgain();
@@ -204,7 +206,7 @@ private:
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
-    void OpenFirstBreak(uint64_t request, const ItemList::Item& owner);
+    void OpenFirstBreak(uint64_t request, const ItemList::Item& owner, bool atItsTime);
     void StampFilm(const ItemList::Item& item);
     static bool IsLost(const ItemList::Item& playing);
     static bool IsDiskLate(const ItemList::Item& item);        // a healthy one would have answered
@@ -219,7 +221,7 @@ private:
     void RepeatWhile(const std::function<bool()>& goOn);
     void StandWhile(const std::function<bool()>& goOn);
     bool WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver, bool isLast);
-    std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner) const;
+    std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner, bool atItsTime = false) const;
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
     void TakePortOver(const ItemList::Item& next);

@@ -179,13 +179,13 @@ bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {
 
 IUnknown* ScheduledStarts::Identity() { return list_.owner.Identity(); }
 
-std::vector<Item> ScheduledStarts::FindBreaksOfItsTime(const Item& item) const {
+std::vector<BreakList::Entry> ScheduledStarts::FindBreaksOfItsTime(const Item& item) const {
     const ItemStartTime::Value start = item->StartTime().Get();
     const int64_t now = list_.scheduler.Time();
-    std::vector<Item> breaks;
-    for (const BreakList::Entry& entry : item->Breaks().Entries())
-        if (entry.hasClockTime && MeanSameMoment(entry.item->StartTime().Get(), start, now))
-            breaks.push_back(entry.item);
+    std::vector<BreakList::Entry> breaks = item->Breaks().Entries();
+    std::erase_if(breaks, [&](const BreakList::Entry& entry) {
+        return !entry.hasClockTime || !MeanSameMoment(entry.item->StartTime().Get(), start, now);
+    });
     return breaks;
 }
 
@@ -195,8 +195,8 @@ std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const bool forward = list_.owner.PlaybackRate() > 0;
     const Item first = item->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
     auto preparations = std::make_shared<std::vector<std::shared_ptr<Preparation>>>();
-    std::vector<Item> coming = FindBreaksOfItsTime(item);
-    coming.insert(coming.begin(), {item, first});
+    std::vector<Item> coming{item, first};
+    for (const BreakList::Entry& entry : FindBreaksOfItsTime(item)) coming.push_back(entry.item);
     for (const Item& needed : coming) {
         if (!needed || needed->IsCommand()) continue;
         preparations->push_back(std::make_shared<Preparation>(list_, needed));
@@ -261,9 +261,9 @@ HRESULT ScheduledStarts::Play(Start start) {
         });
         return S_OK;
     }
-    const bool isClosed = item->IsCommand()
-                              ? list_.starter.MustOpen(item)    // what it leads to
-                              : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item);
+    const bool isClosed =
+        item->IsCommand() ? list_.starter.MustOpen(item)    // what it leads to
+                          : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item, true);
     return kind != StartTime::Break && isClosed ? OpenAndPlay(start) : PlayOpen(start);
 }
 
@@ -271,6 +271,7 @@ HRESULT ScheduledStarts::Play(Start start) {
 HRESULT ScheduledStarts::OpenAndPlay(const Start& start) {
     const auto played = std::make_shared<std::promise<void>>();
     list_.Later({}, [this, start, played] {
+        const ItemStarter::Move move(list_.starter);    // what is on air may end meanwhile
         if (SUCCEEDED(list_.position.OpenTarget(start.item->Identity(), -1, 0, ListPosition::Reason::Time)))
             PlayOpen(start);
         played->set_value();
@@ -317,8 +318,8 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
     // The schedule has its breaks only while it is on air, and would miss those that come with it.
     if (!list_.IsPlaying() || item != list_.items.Current())
-        for (const Item& due : FindBreaksOfItsTime(item))
-            if (list_.scheduler.TakeRun(due.Get())) item->Breaks().MakeDue(due);
+        for (const BreakList::Entry& due : FindBreaksOfItsTime(item))
+            if (list_.scheduler.TakeRun(due.item.Get())) item->Breaks().MakeDue(due.item);
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (current != item) item->Breaks().EndPass();

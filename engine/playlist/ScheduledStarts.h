@@ -25,6 +25,7 @@ public:
     // Of the items that have this time, which has come at that moment, the one that starts: what the list would have
     // come to next. So in a list of several days each has its turn.
     ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true);
+    std::vector<BreakList::Entry> FindBreaksOfItsTime(const ItemList::Item& item) const;    // the item's start time
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
 
 private:
@@ -47,7 +48,6 @@ private:
     HRESULT Play(Start start);
     HRESULT OpenAndPlay(const Start& start);
     HRESULT PlayOpen(const Start& start);
-    std::vector<ItemList::Item> FindBreaksOfItsTime(const ItemList::Item& item) const;
     ItemList::Item FindOfTime(const ItemStartTime::Value& start, int32_t from) const;
     bool IsOfTime(const ItemList::Item& item, const ItemStartTime::Value& start) const;
     Place PlaceAt(int64_t moment);

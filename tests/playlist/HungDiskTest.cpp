@@ -687,6 +687,35 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
         }
 }
 
+// Also when what is on air ends meanwhile, and that film would be next.
+TEST(HungDisk, HoldsBackAFilmWhoseBreakHasTheSameTime) {
+    const std::string clip = MakeClip({.frames = 250});
+    for (const int last : {14, 90}) {
+        SCOPED_TRACE(last);
+        const ExchangedFilm advert("hung.ts");
+        advert.To(clip);
+        ScheduledPass list;
+        list.Add(clip, Pictures(0, last));
+        const ComPtr<IZItem> film = list.Add(clip, Pictures(100, 104));
+        list.StartAt(film, "13:00:00");
+        ComPtr<IZItem> item;
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(advert.path), BStr(Pictures(200, 204)), item.Put());
+        list.StartAt(item, "13:00:00");
+        list.Set("object::schedule_waitstart", "pause-out");
+        hangs = true;
+        asked = 0;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(2);
+        list.SetClock("13:00:00");
+        WaitUntil([] { return asked > 0; });
+        list.record.WaitForFrames(list.record.Frames().size() + 25);
+        hangs = false;
+        hangs.notify_all();
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-[0-9]+ 200-204 100-104"));
+    }
+}
+
 TEST(HungDisk, HoldsUpNoListThatIsSentToItsEndToPlayBackwards) {
     const EndlessOpening hung;
     OnePass list;
