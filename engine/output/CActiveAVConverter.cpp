@@ -721,4 +721,9 @@ int64_t CActiveAVConverter::MadeUpSound() {
     return state ? state->feeder->sound.MadeUp() : 0;
 }
 
+bool CActiveAVConverter::StandsInSilence() {
+    State* state = state_.Made();
+    return state && state->feeder->sound.StandsInSilence();
+}
+
 }    // namespace nolvaret

@@ -56,7 +56,8 @@ public:
     void FinishBeforeMix();
     // For the delivering thread, before it reports an end: returns when all earlier frames are shown or dropped.
     void WaitShown();
-    int64_t MadeUpSound();    // see ConverterSound
+    int64_t MadeUpSound();     // see ConverterSound
+    bool StandsInSilence();    // the same
 
 private:
     class State;

@@ -97,6 +97,16 @@ int64_t ConverterSound::MadeUp() {
     return madeUp_;
 }
 
+bool ConverterSound::StandsInSilence() {
+    Hold hold(lock_);
+    return standsInSilence_;
+}
+
+void ConverterSound::NoteSilence(const FrameContent& input) {
+    const bool isSilent = std::all_of(input.audio, input.audio + input.audioBytes, [](uint8_t b) { return b == 0; });
+    standsInSilence_ = IsPauseRepeat(input.time.eFFlags) && isSilent;
+}
+
 // Sets the width too while sound is buffered, so that output frames declare exactly the wanted format.
 void ConverterSound::SetFormat(const Z_AUD_PROPS& wanted) {
     buffer_.SetFormat(&wanted);
@@ -110,6 +120,7 @@ void ConverterSound::WriteLengthStatistic(const Statistics& statistics) {
 void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                          const Statistics& statistics) {
     Hold hold(lock_);
+    NoteSilence(input);
     PutSound(input, output, speed, end, statistics);
 }
 
@@ -234,6 +245,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
     const int32_t lead = !goesOn ? lead_ : keepsRest ? mark : 0;
     AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
+    if (time.eFFlags & eZFF_AddedFrame) standsInSilence_ |= share.tail + share.samples == 0;
     // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
     const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
@@ -298,6 +310,7 @@ void ConverterSound::PutFiller() {
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
                              const Statistics& statistics) {
     Hold hold(lock_);
+    NoteSilence(input);
     madeUp_ = 0;
     if (!splicesInput_) ending_.clear();
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are

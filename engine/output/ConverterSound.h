@@ -60,10 +60,13 @@ public:
     // up. Negative: it was shorter, and so much of the item's sound is still to be heard. In the item's time, whatever
     // its speed.
     int64_t MadeUp();
+    // The last picture stands, and nothing is heard.
+    bool StandsInSilence();
 
 private:
     // The sound of a live source goes on over its own Breaks.
     bool GoesOnLive(uint32_t flags) const REQUIRES(lock_) { return (flags & eZFF_Live) && wasLive_; }
+    void NoteSilence(const FrameContent& input) REQUIRES(lock_);
     void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                   const Statistics& statistics) REQUIRES(lock_);
     void Align(int64_t start) REQUIRES(lock_);
@@ -98,6 +101,7 @@ private:
     bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp
+    bool standsInSilence_ GUARDED_BY(lock_) = false;
     std::vector<uint8_t> ending_ GUARDED_BY(lock_);    // the last frame's sound, if its end was made up
     Z_AUD_PROPS endingFormat_ GUARDED_BY(lock_){};
 };

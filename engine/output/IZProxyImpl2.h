@@ -74,6 +74,7 @@ public:
     void EndStretch() { converter_.EndStretch(); }    // nothing is on air any more
     void FinishBeforeMix() { converter_.FinishBeforeMix(); }
     int64_t MadeUpSound() { return converter_.MadeUpSound(); }
+    bool StandsInSilence() { return converter_.StandsInSilence(); }
 
     // The option "internal_receiver". Above 0 the object is an item: its packer hands the frames to the playlist.
     void SetInternalReceiver(int32_t mode) { internalReceiver_ = mode; }

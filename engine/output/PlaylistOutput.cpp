@@ -364,6 +364,8 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     output.isClocked = IsClocked_I();
     output.lastFrame = PrepareForMix(lastFrame_.Get());
     output.madeUp = MadeUpSound();
+    // What the list around this one repeats has no sound.
+    output.isSilent = StandsInSilence() || (FeedsList() && CountStood() > 0);
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);
     if (TreatsChannelsAlike()) output.sound.mostChannels = wanted.nChannels;
     (*frame)->FrameAVPropsGet(&input);

@@ -61,8 +61,8 @@ void CopySound(IZFFrame_I* from, IZFFrame_I* to) {
 
 RunningTransition::RunningTransition(TransitionDescription description, bool mutesOutgoing, OnFirst onFirstOutgoing)
     : description_(std::move(description)),
-      mutesOutgoing_(mutesOutgoing),
       pictures_(description_.Type()),
+      mutesOutgoing_(mutesOutgoing),
       onFirstOutgoing_(std::move(onFirstOutgoing)) {}
 
 void RunningTransition::End() {
@@ -199,8 +199,6 @@ void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
     isStalled_ = isStalled;
     if (outgoing_.isFrozen && outgoing_.frame) return;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back().frame;
-    FrameContent heard;
-    if (!hasOutgoing_ && lastFrame && SUCCEEDED(heard.Read(lastFrame))) sound_.NoteOutgoing(heard, mutesOutgoing_);
     outgoing_ = {StillOf(last.Get()), nullptr, true};
 }
 
@@ -228,11 +226,13 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (!before) sound_.UseFormatOf(content, output.sound);
     if (!hasOutgoing_ && startTime_ == kNoTime) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
     FrameContent last;
-    const bool goesOn = startTime_ == kNoTime && !hasOutgoing_ && !mutesOutgoing_ && output.madeUp <= 0;
-    if (goesOn && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get())))
-        sound_.GoOnFrom(last, -output.madeUp);
+    const bool follows =
+        startTime_ == kNoTime && !hasOutgoing_ && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()));
+    if (follows) mutesOutgoing_ |= output.isSilent;
+    if (follows && !mutesOutgoing_ && output.madeUp <= 0) sound_.GoOnFrom(last, -output.madeUp);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
+    if (follows && !hasOutgoing_) sound_.NoteOutgoing(last, mutesOutgoing_);
     if (!positions || isOver_) {
         sound_.Finish(frame->Get(), content);
         return S_FALSE;

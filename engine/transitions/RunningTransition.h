@@ -21,6 +21,7 @@ struct MixOutput {
     bool isClocked = false;                    // its frames are due at their time
     ComPtr<IZFFrame_I> lastFrame = nullptr;    // that has left it
     int64_t madeUp = 0;                        // of its sound, in 100 ns: it lasted longer than the item
+    bool isSilent = false;                     // that frame stood on air at last, without sound
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming
@@ -103,7 +104,6 @@ private:
         EXCLUDES(lock_);
 
     const TransitionDescription description_;
-    const bool mutesOutgoing_;
 
     Lock pictureLock_;    // > lock_
     PictureMix pictures_ GUARDED_BY(pictureLock_);
@@ -113,6 +113,7 @@ private:
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     bool hasOutgoing_ GUARDED_BY(lock_) = false;
+    bool mutesOutgoing_ GUARDED_BY(lock_);    // also one that had gone silent before the first mix
     OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
     std::atomic<bool> isFitting_{false};          // an outgoing picture has come, and is made ready for the mix
     bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame

@@ -614,6 +614,54 @@ TEST(Transition, HearsNothingOfAnEarlierFilm) {
     for (const Shown& frame : list.From(-2)) EXPECT_THAT(frame.sound, testing::Each(0));
 }
 
+// The last picture stands before the fade: the next film isn't due, or the feed is lost, also inside a nested list.
+TEST(Transition, WhatHasGoneSilentStaysSilent) {
+    const struct {
+        bool isFeed, isNested;
+        const char* params;
+    } cases[] = {{false, false, ""},
+                 {false, false, "out=0.4"},
+                 {true, false, "read_url.max_wait=300"},
+                 {true, true, "read_url.max_wait=300"}};
+    const std::string film = Grey(100, 8000, 15);
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts",
+                                                       .frames = 25,
+                                                       .width = 64,
+                                                       .height = 48,
+                                                       .video = "-vf lutyuv=y=100 -c:v mpeg2video -q:v 1",
+                                                       .sound = "-af aeval=0.25:c=same -c:a mp2"}));
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.isFeed << c.isNested << c.params);
+        stream_server::Server sender(signal, false);
+        const TestClock clock;
+        MixingList list;
+        list.Set("rate_control", "1");
+        list.SetOutput({.sampleRate = 48000});
+        const ComPtr<IZPlaylist> around = c.isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        around->PlaylistAdd(nullptr, BStr(c.isFeed ? sender.Url() : film), BStr(c.params));
+        ComPtr<IZItem> next;
+        around->PlaylistAdd(nullptr, BStr(Grey(200, 0, 12)), u"", nullptr, next.Put());
+        list.Describe(next, "transition_in", {{"time", "0.4"}});
+        const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+        if (!c.isFeed) next->ItemStartTimeSet(&time, eZST_Specified);
+        const auto isSilent = [](const Shown& frame) { return std::ranges::count(frame.sound, 0) == 1920; };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(1);
+        sender.StopListening();
+        if (!c.isFeed) {
+            while (list.State() != eZS_Paused || !isSilent(list.From(0).back())) std::this_thread::yield();
+            clock.Set(Today("13:00:00"));
+        }
+        list.record.WaitForEvent("EOL");
+        const auto sound = std::ranges::find_if_not(list.shown, isSilent);    // a feed may begin without
+        const auto silence = std::find_if(sound, list.shown.end(), isSilent);
+        ASSERT_NE(silence, list.shown.end());
+        EXPECT_NEAR(silence->edge, 100, 2);
+        EXPECT_TRUE(std::all_of(silence, list.shown.end(), isSilent));
+        EXPECT_EQ(std::ranges::count_if(list.shown, [](auto& f) { return f.edge > 102 && f.edge < 198; }), 9);
+    }
+}
+
 // The mix has a pace of its own then, but the output's rate.
 TEST(Transition, KeepsTheOutputsRateFromAndToAnotherList) {
     for (const int rate : {24, 60}) {
