@@ -49,9 +49,23 @@ void FadePlane(Sample* plane, int32_t fade, bool isIn) {
         plane[i] = static_cast<Sample>(plane[i] * static_cast<float>(isIn ? i : fade - i) / static_cast<float>(fade));
 }
 
-// How far back the sound was most like its end: a period, if it has one.
+template <class Sample>
+float FindPeak(const Sample* end, int32_t samples) {
+    float peak = 0;
+    for (int32_t i = 1; i <= samples; ++i) peak = std::max(peak, std::abs(static_cast<float>(end[-i])));
+    return peak;
+}
+
+// No tone is that quiet for so long.
+template <class Sample>
+bool HasJustEnded(const Sample* end, int32_t samples, int32_t compared) {
+    return FindPeak(end, std::min(samples, compared / 8)) * 64 < FindPeak(end, std::min(samples, 2 * compared));
+}
+
+// How far back the sound was most like its end: a period, if it has one. 0: silence follows it already, and goes on.
 template <class Sample>
 int32_t FindRepeat(const Sample* end, int32_t samples, int32_t compared) {
+    if (HasJustEnded(end, samples, compared)) return 0;
     int32_t best = std::min(samples, compared);
     float least = std::numeric_limits<float>::max();
     for (int32_t back = compared; back + compared <= samples; ++back) {
@@ -69,6 +83,10 @@ int32_t FindRepeat(const Sample* end, int32_t samples, int32_t compared) {
 template <class Sample>
 void ExtendPlane(Sample* plane, int32_t from, int32_t end, int32_t samples, int32_t fade) {
     const int32_t back = FindRepeat(plane + end, end - from, fade), begin = end - fade;
+    if (back == 0) {
+        std::fill_n(plane + end, samples, Sample{});
+        return;
+    }
     for (int32_t i = begin; i < end; ++i) {
         const float share = static_cast<float>(i + 1 - begin) / static_cast<float>(fade);
         plane[i] = static_cast<Sample>(plane[i] + (plane[i - back] - plane[i]) * share);
@@ -149,7 +167,7 @@ void SoundEnd::FadeOut(ZAudioBuffer2& buffer, int32_t end) {
     ForEachPlane(buffer, [&](auto* plane) {
         const auto* last = reinterpret_cast<decltype(plane)>(last_.GetChannelPtrAt(channel++, 0)) + noted;
         const int32_t back = missing > 0 ? FindRepeat(last, noted, fade / 2) : 1;
-        for (int32_t i = 0; i < missing; ++i) plane[end + i] = last[i % back - back];
+        for (int32_t i = 0; i < missing; ++i) plane[end + i] = back > 0 ? last[i % back - back] : 0;
         std::fill(plane + end + missing, plane + length, 0);
         const int32_t faded = std::min(fade, end + missing);
         FadePlane(plane + end + missing - faded, faded, false);

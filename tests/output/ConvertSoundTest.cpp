@@ -311,6 +311,27 @@ TEST_F(ConvertSound, AnItemsSoundGoesOnUntilItsLastFrameIsOver) {
     for (size_t k = 2; k < end.size(); ++k) ASSERT_LT(std::abs(end[k] - 2 * end[k - 1] + end[k - 2]), 100) << k;
 }
 
+// The same with a tone that ends so many samples before its last picture. Repeated, that end would be heard as a buzz.
+TEST_F(ConvertSound, ASoundThatEndsBeforeTheLastPictureIsNotHeardAgain) {
+    player->Want(Video(25));
+    int frames = 0;
+    for (const int silence : {20, 50, 120, 170, 230}) {
+        Source source(Video(50), {1, 48000, 16, 0});
+        for (int i = 0, place = 0; i < 5; ++i) {
+            const ComPtr<IZFFrame_I> frame = source.Next(i == 4 ? 1u * eZFF_Last : 0u);
+            std::vector<int16_t> tone(960);
+            for (int16_t& sample : tone)
+                sample = place < 4800 - silence ? int16_t(std::lround(10000 * std::sin(place++ * 0.13))) : int16_t(0);
+            frame->FrameAudioSet_I(1920, tone.data());
+            player->Put(frame.Get());
+        }
+        const std::vector<int16_t> end = player->WaitFor(frames += 3).back().Sound();
+        ASSERT_EQ(end.size(), 1920u);
+        EXPECT_GT(std::ranges::max(end), 9000);
+        EXPECT_EQ(std::vector(end.begin() + 960 - silence, end.end()), std::vector<int16_t>(960 + silence, 0));
+    }
+}
+
 // What a film leaves in the resampler is too short for a frame, and would be heard as a buzz.
 TEST_F(ConvertSound, AFilmWithoutSoundBeginsInSilence) {
     player->Want(Video(25, eZI_Progressive, 32, 16));
