@@ -55,7 +55,7 @@ void AddItems(IZPlaylist* playlist, const Options& options) {
 // A second playlist that plays the output of the first: any running playlist can be played by its name.
 ComPtr<IZPlaylist> PlayOutputOf(IZPlaylist* first, const Options& options) {
     BStr name;
-    if (!options.isFast) QueryFor<IZProps>(first)->PropsSet(u"rate_control", u"2");    // until the second one plays it
+    QueryFor<IZProps>(first)->PropsSet(u"rate_control", u"2");    // nothing goes out until the second one plays it
     Check(QueryFor<IZFile>(first)->FilePlayStart(), "starting the first playlist");
     QueryFor<IZObject>(first)->ObjectNameGet(name.Put());
     ComPtr<IZPlaylist> second = MakePlaylist(options);

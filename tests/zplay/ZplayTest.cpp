@@ -129,6 +129,7 @@ TEST_F(Zplay, TakesFramesItself) {
 TEST_F(Zplay, ShowsItThroughASecondPlaylist) {
     const Result relayed = Play("-l -n 5 red --relay");
     EXPECT_EQ(relayed.All(" crc="), Play("-l -n 5 red").All(" crc="));
+    EXPECT_EQ(Play(kTwoColours + std::string("--fast --relay")).All(" crc="), Play(kTwoColours).All(" crc="));
 }
 
 TEST_F(Zplay, PlaysWhatItSaved) {
