@@ -270,7 +270,7 @@ bool Playback::TakeTurn(Delivery& delivery, Answer answer) {
     if (answer == Answer::NotTaken && put->isShown) {
         if (std::exchange(frame.isLast, false)) SetFlags(frame.frame.Get(), 0, eZFF_Last);    // not in this direction
         ready_.push_front(std::move(frame));
-    } else if (answer == Answer::NotTaken && !frame.isLast) {
+    } else if (answer == Answer::NotTaken && !(frame.isLast && put->isInPause)) {
         place_ = *put->turnedAt;
         turns_ = true;
     } else if (!positioning_) {
@@ -661,7 +661,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     const bool passesPause = put_ && !put_->isInPause;
     if (TakeTurn(delivery, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
     // A pause at the end shows the last frame and refuses it all the same.
-    if (answer != Answer::NotTaken || (turns_ && frame.isLast)) {
+    if (answer != Answer::NotTaken || (turns_ && frame.isLast && !passesPause)) {
         place_.isShown = true;
         place_.start = frame.start;
         place_.end = frame.end;

@@ -253,6 +253,24 @@ TEST(Steering, TurnsRoundWhileAFrameIsHeld) {
     }
 }
 
+// It waits for its turn, and its list turns back and on again. One that a pause has shown doesn't come again.
+TEST(Steering, ALastPictureThatWasNotShownComesAgainBehindATurn) {
+    for (int count : {1, 3})
+        for (bool isHeld : {false, true}) {
+            Player player(MakeClip({.name = "short.mov", .frames = count}));
+            bool refuses = true;
+            player.receiver->onFrame = [&](const Taken& frame) {
+                if (frame.number != count - 1 || !std::exchange(refuses, false)) return S_OK;
+                if (isHeld) Passage::TellHeld();
+                for (double rate : {-1, 1}) player.file->FileRateSet(rate);
+                return E_ABORT;
+            };
+            player.Start();
+            player.receiver->WaitForEnd();
+            EXPECT_EQ(player.receiver->Frames().size(), count - isHeld) << count << (isHeld ? " held" : "");
+        }
+}
+
 TEST(Steering, APositionIsTheSamePictureAtEveryRate) {
     const std::pair<double, std::vector<int>> cases[] = {
         {1, Range(60, 99)}, {-1, Range(60, 0)}, {8, {60}}, {-8, {60, 50, 0}}};    // behind it only key frames
