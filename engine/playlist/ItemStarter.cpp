@@ -344,7 +344,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position, b
     const Z_AV_PROPS wanted = list_.owner.Output().Formats().GetSlot(eZFT_Convert);
     item->FormatVideoSet(eZFT_Convert, &wanted.vidProps);
     item->FormatAudioSet(eZFT_Convert, &wanted.audProps);
-    if (item->IsPlaylistItem()) return StartList(item, from, isTurn);
+    if (item->IsPlaylistItem()) return StartList(item, from, isTurn, changes);
 
     const int64_t duration = item->GetItemPlayDuration();
     const HRESULT hr = item->ItemFilePlayStart();
@@ -363,7 +363,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position, b
 }
 
 // It begins at its turn, with the entries that it has by then. Until that it is only open.
-HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
+HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn, uint64_t changes) {
     const NestedList nested(item);
     if (!nested) return E_NOINTERFACE;
     const bool plays = nested->IsPlaying();
@@ -378,7 +378,7 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn) {
             nested->position.LearnEnd();
             item->UpdateRange();    // that list tells us only when its locks are free
         }
-        if (!plays && isForward && StandsAtStart(item)) item->Record()->cue.MarkAtStart(item->Record()->cue.Changes());
+        if (!plays && isForward && StandsAtStart(item)) item->Record()->cue.MarkAtStart(changes);
         item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
         if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is
     }

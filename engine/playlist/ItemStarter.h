@@ -195,7 +195,7 @@ private:
     void TakeNewDuration(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
-    HRESULT StartList(const ItemList::Item& item, From from, bool isTurn);
+    HRESULT StartList(const ItemList::Item& item, From from, bool isTurn, uint64_t changes);
 
     void ReportLack(const ItemList::Item& item);
     bool IsOpen(const ItemList::Item& item) const;
