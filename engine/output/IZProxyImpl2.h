@@ -68,6 +68,7 @@ public:
     eRunState GetRunState_I() const { return pause_.Get(); }
     uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds
+    bool PauseAwaitsPicture() const { return pause_.AwaitsPicture(); }
 
     // The converter's pacing thread. False when none ran.
     bool StopOutputThread() { return converter_.StopOutputThread(); }

@@ -22,6 +22,7 @@ void PauseState::Set(double seconds, eRunState wanted) {
     if (wanted == eRS_WaitBreak) state_ = kAfterFlush[state_];
     if (wanted != eRS_Paused) LeavePlace();
     if (wanted != eRS_Running && wanted != eRS_Paused) return;
+    if (wanted == eRS_Running) holdsPicture_ = false;
     const bool isPaused = state_ != eRS_Running && state_ != eRS_WaitBreak;
     steps_ = wanted == eRS_Paused && isPaused ? steps_ + 1 : 0;
     state_ = wanted == eRS_Running ? kAfterRun[state_] : kAfterPause[state_];
@@ -54,6 +55,7 @@ PauseState::Ahead PauseState::Turn() {
 void PauseState::StandAt(std::optional<int64_t> place) {
     Hold hold(lock_);
     if (state_ != eRS_Paused && state_ != eRS_Step) return;    // lifted or flushed meanwhile
+    holdsPicture_ = true;
     place_ = place;
     leaving_ = 0;
 }
@@ -66,6 +68,11 @@ void PauseState::LeavePlace() {
 eRunState PauseState::Get() const {
     Hold hold(lock_);
     return state_;
+}
+
+bool PauseState::AwaitsPicture() const {
+    Hold hold(lock_);
+    return state_ != eRS_Running && state_ != eRS_WaitBreak && !holdsPicture_;
 }
 
 double PauseState::GetRemaining() const {
@@ -117,6 +124,7 @@ bool PauseState::Finish() {
     finishing_ = false;
     state_ = kAfterRun[state_];
     steps_ = 0;
+    holdsPicture_ = false;
     LeavePlace();
     return true;
 }

@@ -33,6 +33,7 @@ public:
         const eRunState state = Get();
         return state == eRS_Paused || state == eRS_Step;
     }
+    bool AwaitsPicture() const;     // it has begun behind the one on air, and holds none yet
     double GetRemaining() const;    // seconds; 0: no end, or no pause
 
     // ---- For the thread that delivers ----
@@ -54,8 +55,9 @@ private:
 
     mutable Lock lock_;
     eRunState state_ GUARDED_BY(lock_) = eRS_Running;
-    int steps_ GUARDED_BY(lock_) = 0;                   // asked for and not yet taken
-    int leaving_ GUARDED_BY(lock_) = 0;                 // taken, while the next picture isn't there
+    int steps_ GUARDED_BY(lock_) = 0;      // asked for and not yet taken
+    int leaving_ GUARDED_BY(lock_) = 0;    // taken, while the next picture isn't there
+    bool holdsPicture_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> place_ GUARDED_BY(lock_);    // see StandAt
     int64_t remaining_ GUARDED_BY(lock_) = 0;           // 100 ns; 0: no end
     uint64_t stepsTaken_ GUARDED_BY(lock_) = 0, turns_ GUARDED_BY(lock_) = 0;

@@ -159,12 +159,17 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         list_.play.ForgetPendingNext();
         return S_OK;
     }
+    // What had shown its last picture before a stop has none for a pause to hold. A live source has its next one.
+    const bool hasPicture = list_.owner.Output().HasPictureOf(source) || owner->NeedsItemTime();
+    // A client has paused the list on that picture.
+    if (hasPicture && !list_.play.StandsAtEnd() && list_.owner.Output().PauseAwaitsPicture()) {
+        list_.play.PauseAtEnd(list_.owner.Output().GetPauseRemaining());
+        return S_FALSE;
+    }
     if (list_.owner.ListState() == eZS_Running) {
         const Item current = list_.items.Current();
         const Halt pause(current, item_options::kPauseOut);
         const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
-        // What had shown its last picture before a stop has none for a pause to hold. A live source has its next one.
-        const bool hasPicture = list_.owner.Output().HasPictureOf(source) || current->NeedsItemTime();
         const bool hasPaused = (ActiveForm(current)->EndsAgain() && list_.play.HasStoodBehind(current)) ||
                                (current->IsInBreak() && list_.play.HasStayedBehind(current));
         if (isDue && hasPicture && !hasPaused) {

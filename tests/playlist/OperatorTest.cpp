@@ -581,6 +581,40 @@ TEST(Operator, APauseInFastPlayComesBeforeTheEndOfTheFilm) {
     }
 }
 
+TEST(Operator, APauseHoldsTheLastPictureThatIsOnAir) {
+    const std::string film = MakeClip({.frames = 15});
+    const struct {
+        double rate, out;
+        int last;
+        bool hasNext = false, isNested = false;
+    } cases[] = {{1, 0, 14}, {-1, 0, 0}, {1, 0.4, 9}, {1, 0, 14, true}, {1, 0, 14, false, true}};
+    for (const auto& is : cases)
+        for (double seconds : {0.0, 0.4}) {
+            SCOPED_TRACE(testing::Message() << "case " << &is - cases << " for " << seconds << " s");
+            Operator list;
+            const ComPtr<IZItem> first = list.Add(is.isNested ? "" : film, is.isNested ? "playlist" : "");
+            if (is.isNested) first.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(film), nullptr, nullptr, nullptr);
+            if (is.hasNext) list.Add(film);
+            list.file->FileInOutSet(0, is.out);
+            if (is.rate < 0) list.file->FilePosSet(0.5, 0);
+            list.file->FileRateSet(is.rate);
+            AtPicture(list, is.last, [&] { list.file->FilePlayPause(seconds); });
+            ASSERT_EQ(list.Start(), S_OK);
+            if (seconds == 0) {
+                EXPECT_EQ(list.Held(), is.last);
+                EXPECT_EQ(list.State(), eZS_Paused);
+                ASSERT_EQ(list.Start(), S_OK);
+            }
+            list.record.WaitForEvent("EOL");
+            const std::vector<Record::Entry> frames = list.record.Frames();
+            const auto repeats = std::ranges::count_if(frames, [&](const Record::Entry& frame) {
+                return frame.number == is.last && (frame.flags & eZFF_Pause) == eZFF_Pause;
+            });
+            EXPECT_GE(repeats, seconds > 0 ? 9 : 2);
+            EXPECT_EQ(list.Count("EOF"), is.hasNext ? 2 : 1);
+        }
+}
+
 // Of a film, a nested list and the list.
 TEST(Operator, AMarkInsideAPictureBeginsWithTheNextOneUnlessTheRangeEndsThere) {
     for (const auto& [out, runs] : {std::pair{0.0, "11-14"}, {0.42, "10"}})
