@@ -267,7 +267,8 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     SuspendWait();    // one that the step before this has begun
-    if (endNews_ != EndNews::Due && !FindAwaited()) seconds = 0;    // at its end it would start the list anew
+    // Behind the end it would start the list anew.
+    if (endNews_ != EndNews::Due && !FindAwaited()) seconds = 0;
     const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
@@ -938,9 +939,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
-    const Halt pause = HaltAtStart(item, item_options::kPauseIn);
-    const bool forced = ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    if (!startsAtTime_ && !hasPaused && item->PlayPosition() == 0 && (pause || forced)) PauseAtStart(pause.seconds);
+    if (!startsAtTime_ && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
     if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
     starts_ = false;
@@ -948,6 +947,17 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
     if (list_.owner.ListState() == eZS_Paused)
         list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));
     return S_OK;
+}
+
+// A nested list pauses in place of a stop for a time, as in Stop.
+void PlayControl::HaltAtFirst(const Item& item) {
+    const Halt pause = HaltAtStart(item, item_options::kPauseIn), stop = HaltAtStart(item, item_options::kStopIn);
+    const bool pauses = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
+    const double stopped = stop && list_.owner.Output().GetInternalReceiver() > 0 ? stop.seconds : 0;
+    if (!pauses && stopped == 0) return;
+    if (stopped > 0) isShortStop_ = true;
+    const bool isEndless = pauses && pause.seconds == 0;
+    PauseAtStart(isEndless ? 0 : pause.seconds + stopped);
 }
 
 // A nested list that was stopped on its last picture, or in the pause there, has ended before it could tell that.

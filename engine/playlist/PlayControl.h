@@ -221,6 +221,7 @@ private:
     HRESULT StartFirst(StartedItem* started);
     void StandAt(const ItemList::Item& item);
     HRESULT PutFirstOnAir(const ItemList::Item& item);
+    void HaltAtFirst(const ItemList::Item& item);
     void TakeEndOffAir();
 
     PlaylistParts& list_;

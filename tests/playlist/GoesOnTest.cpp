@@ -1567,18 +1567,22 @@ TEST(RunningList, GoesOnBehindThePauseOfANestedList) {
 }
 
 TEST(RunningList, PausesWhereANestedListBegins) {
-    for (const int depth : {1, 2})
-        for (const bool isFirst : {true, false}) {
-            SCOPED_TRACE(std::to_string(depth) + (isFirst ? ", first" : ", second"));
-            OnePass list;
-            if (!isFirst) list.Add(LongFilm(), Pictures(100, 104));
-            ComPtr<IZPlaylist> nested = list.playlist;
-            for (int i = 0; i < depth; ++i) nested = AddNested(nested.Get());
-            AddPictures(nested.Get(), 0, 4)->PropsSet(u"pause_in", u"0.4");
-            list.Play();
-            const auto frames = list.record.Frames();
-            EXPECT_GE(std::ranges::count_if(frames, [](auto& frame) { return frame.number == 0; }), 10);
-        }
+    const std::vector<const char16_t*> both{u"pause_in", u"stop_in"};
+    for (const auto& halts : {std::vector{both[0]}, std::vector{both[1]}, both})
+        for (const int depth : {1, 2})
+            for (const bool isFirst : {true, false}) {
+                SCOPED_TRACE(ToUtf8(halts[0]) + (halts == both ? " and stop_in, " : ", ") + std::to_string(depth) +
+                             (isFirst ? ", first" : ", second"));
+                OnePass list;
+                if (!isFirst) list.Add(LongFilm(), Pictures(100, 104));
+                ComPtr<IZPlaylist> nested = list.playlist;
+                for (int i = 0; i < depth; ++i) nested = AddNested(nested.Get());
+                const ComPtr<IZProps> film = AddPictures(nested.Get(), 0, 4);
+                for (const char16_t* halt : halts) film->PropsSet(halt, u"0.4");
+                list.Play();
+                const auto frames = list.record.Frames();
+                EXPECT_GE(std::ranges::count(frames, 0, &Record::Entry::number), halts == both ? 20 : 10);
+            }
 }
 
 TEST(RunningList, PausesOnTheFirstPictureOfALateItemUnlessItsDiskDoesntAnswer) {
