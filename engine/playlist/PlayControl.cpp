@@ -541,7 +541,10 @@ void PlayControl::ReviewWait() {
 }
 
 void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
-    list_.Later({}, [this, source = ComPtr<IUnknown>(source), waits] {
+    const Stretch shown(list_.GetPlayingItem());
+    list_.Later({}, [this, source = ComPtr<IUnknown>(source), waits, shown] {
+        const std::function<bool()> isOver = [&] { return shown.IsOver(); };    // the pause holds what came since
+        const KeptFrameScope kept(isOver);
         const bool isHeld = list_.owner.Output().HoldLastPicture(source.Get(), waits);
         if (!isHeld && list_.owner.ListState() == eZS_Paused) SetPlayState_I(-1);    // nothing has been shown yet
     });
