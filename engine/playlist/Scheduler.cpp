@@ -8,6 +8,7 @@ namespace {
 
 constexpr int64_t kLead = kSecond;                      // items are opened that long before their time
 constexpr int64_t kWatchPeriod = 250 * kMillisecond;    // a clock that is set makes an entry that late at most
+constexpr int64_t kSummerTime = 30 * 60 * kSecond;      // begins when the clock shows a multiple of that
 
 std::optional<ScheduleEntry> CopyOf(const ScheduleEntry* entry) { return entry ? std::optional(*entry) : std::nullopt; }
 
@@ -177,7 +178,7 @@ void Scheduler::Stop() {
 }
 
 struct Scheduler::Outlook {
-    int64_t untilFirst = kEndOfTime;
+    int64_t untilFirst = kEndOfTime, untilJump = kSummerTime;
     std::vector<ComPtr<IZItem>> soon;    // due within the lead
 };
 
@@ -205,7 +206,8 @@ Scheduler::Outlook Scheduler::LookAhead() {
     Hold hold(lock_);
     const int64_t now = Now();
     const ScheduleEntry* first = entries_.Coming();
-    return first ? Outlook{first->due - now, entries_.ComingUntil(now + kLead)} : Outlook{};
+    if (!first) return {};
+    return {first->due - now, kSummerTime - now % kSummerTime, entries_.ComingUntil(now + kLead)};
 }
 
 // The owner's last reference may go at the end of a round, and we with it: then Runs() is false.
@@ -215,7 +217,8 @@ void Scheduler::Run(ThreadControl& thread, IZLink_I& owner) {
     for (int64_t wait = 0; WaitUntilDue(thread, wait);) {
         const Outlook outlook = LookAhead();
         alarm.Set(outlook.untilFirst == kEndOfTime ? 0 : outlook.untilFirst - kLead);
-        wait = std::min(outlook.soon.empty() ? outlook.untilFirst - kLead : outlook.untilFirst, kWatchPeriod);
+        wait = outlook.soon.empty() ? outlook.untilFirst - kLead : outlook.untilFirst;
+        wait = std::min({wait, outlook.untilJump, kWatchPeriod});
         prepared.KeepOnly(outlook.soon);
         if (outlook.soon.empty()) continue;
 
