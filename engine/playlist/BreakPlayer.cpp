@@ -294,7 +294,10 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
     if (const Item left = list_.GetPlayingItem(); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
     MoveTo(item, point);
-    if (!point.item) return RunDue(item, Occasion::ItemStart);
+    if (!point.item) {
+        const ItemStarter::Entry entry(list_.starter, item);    // the commands there act on it
+        return RunDue(item, Occasion::ItemStart);
+    }
     const auto hasMoved = WatchMoves();
     Arrival arrival{.first = Start(item, point.item, ToSeconds(point.inBreak))};
     if (hasMoved()) return {.hasMoved = true};

@@ -583,12 +583,14 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         const bool isCurrent = isSame && !isOver && (isItem || !current->IsInBreak());
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
+        const uint64_t orders = list_.play.Orders();
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, true); FAILED(hr)) return hr;
         list_.play.ForgetMissed();
         // A new list that plays backwards would begin with its last item.
         if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();
         if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
-        const HRESULT hr = byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);
+        const bool isHalted = orders != list_.play.Orders();         // by a command at its very start
+        const HRESULT hr = isHalted ? S_OK : byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);
         if (FAILED(hr)) return hr;
         place.Keep();
         if (endsWait && !byClock) list_.play.MarkBegun(awaited);

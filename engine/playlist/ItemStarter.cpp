@@ -385,10 +385,7 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn, uint64_
     const uint64_t stops = nested->play.Stops();
     HRESULT hr = [&] {
         if (!isTurn) return item->OpenList();
-        const struct Entry {
-            CAutoObj<CCoZItem>& entering;
-            ~Entry() { entering = nullptr; }
-        } entry{entering_ = item};
+        const Entry entry(*this, item);
         return item->ItemFilePlayStart();
     }();
     // Its handlers may have turned this list round.

@@ -81,8 +81,10 @@ public:
     // What a stop has taken off air plays on. A nested list that has ended there stays so: see
     // PlayControl::TakeEndOffAir.
     HRESULT GoOn(const ItemList::Item& item);
-    // A nested list that begins in this step: its handlers hear of it before the switch makes it current.
+    // What begins in this step: a nested list whose handlers hear of it, or a film whose first commands run, before the
+    // switch makes it current.
     ItemList::Item Entering() const { return entering_.Get(); }
+    class Entry;
     // For the switch: another list may have taken what was started here, or has waited under a break.
     void KeepStarted(const ItemList::Item& item);
     // For the switch: the item's object has just left the air. `position`: seconds; 0 and below: its start.
@@ -243,6 +245,19 @@ private:
     std::atomic<bool> standsForMove_{false};
     CAutoObj<CCoZItem> reserve_;    // plays if the next item doesn't open in time
     CAutoObj<CCoZItem> entering_;
+};
+
+class ItemStarter::Entry {
+public:
+    Entry(ItemStarter& starter, const ItemList::Item& item)
+        : entering_(starter.entering_), outer_(entering_.Exchange(item)) {}
+    ~Entry() { entering_ = outer_; }
+    Entry(const Entry&) = delete;
+    Entry& operator=(const Entry&) = delete;
+
+private:
+    CAutoObj<CCoZItem>& entering_;
+    const ItemList::Item outer_;
 };
 
 class ItemStarter::Move {

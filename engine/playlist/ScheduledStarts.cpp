@@ -320,6 +320,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (!list_.IsPlaying() || item != list_.items.Current())
         for (const BreakList::Entry& due : FindBreaksOfItsTime(item))
             if (list_.scheduler.TakeRun(due.item.Get())) item->Breaks().MakeDue(due.item);
+    const uint64_t orders = list_.play.Orders();
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (current != item) item->Breaks().EndPass();
@@ -328,7 +329,14 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     // A list that waits on the item must go on all the same.
     if (!current) return PLAYLIST_E_NO_CURRENT;
     place->Keep();
-    return QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true);
+    if (orders == list_.play.Orders())
+        return QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true);
+    // A command at its very start has paused or stopped this list: only those around it start.
+    list_.locks.WhenFree([this] {
+        if (const NestedList outer = NestedList::Around(list_))
+            QueryFor<IZContainer_I>(outer->owner.Identity())->ItemPlay_I(Identity(), true);
+    });
+    return S_OK;
 }
 
 }    // namespace nolvaret

@@ -2162,6 +2162,39 @@ TEST_F(Schedule, PlaysTheBreaksThatHaveTheTimeOfTheirFilm) {
     }
 }
 
+TEST_F(Schedule, RunsTheCommandsAtAFilmsVeryStartOnThatFilm) {
+    const struct {
+        const char* name;
+        std::function<void(ScheduledList&, const ComPtr<IZItem>& film)> begin;
+    } kWays[] = {
+        {"by the clock",
+         [](auto& list, auto& film) {
+             list.StartAt(film, "13:00:00");
+             list.SetClock("13:00:00");
+         }},
+        {"in its turn", [](auto& list, auto&) { list.playlist->PlaylistPosSet(0, 3.4, 0); }},
+        {"a client goes there", [](auto& list, auto&) { list.playlist->PlaylistPosSet(1, 0, 0); }},
+        {"a client starts it", [](auto&, auto& film) { film->FilePlayStart(); }},
+    };
+    for (const auto& [name, begin] : kWays)
+        for (const std::string command : {"seek", "pause"}) {
+            SCOPED_TRACE(command + ", " + name);
+            ScheduledPass list;
+            list.AddPictures(0, 90);
+            const ComPtr<IZItem> film = list.AddPictures(100, 110);
+            film.As<IZBreaks>()->BreaksCommandAdd(0, BStr(command), command == "seek" ? u"4.2" : u"0.4", nullptr,
+                                                  nullptr);
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(5);
+            begin(list, film);
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Pictures(), testing::EndsWith(command == "seek" ? " 105-109" : " 100-109"));
+            const auto frames = list.record.Frames();
+            const auto first = std::ranges::count(frames, 100, &Record::Entry::number);
+            EXPECT_EQ(first > 5, command == "pause");
+        }
+}
+
 // Though their time comes together, and while an advert or news play or the list pauses.
 TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     const std::string clip = MakeClip({.frames = 250});
