@@ -23,6 +23,19 @@ static HRESULT StartInTime(TestList& cam) {
     return cam.Start();
 }
 
+// Such a list that can hang.
+struct HangingCam : TestList {
+    HangingCam() {
+        listener->onFrame = [this](const Record::Entry&) {
+            if (hangs) goesOn.wait();
+        };
+    }
+    ~HangingCam() { Close(); }
+
+    std::atomic<bool> hangs{false};
+    std::latch goesOn{1};
+};
+
 // Pulled by default, pushed with "rate_control".
 TEST(PlaylistRelay, GoesOnThroughTheItemsOfTheOtherList) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
@@ -358,12 +371,7 @@ TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
 TEST(PlaylistRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
     for (const std::string params : {"duration=20", "duration=20 rate_control=1"}) {
         SCOPED_TRACE(params);
-        TestList cam;
-        std::atomic<bool> hangs{false};
-        std::latch goesOn{1};
-        cam.listener->onFrame = [&](const Record::Entry&) {
-            if (hangs) goesOn.wait();
-        };
+        HangingCam cam;
         ASSERT_EQ(StartInTime(cam), S_OK);
         OnePass list;
         list.Set("rate_control", "1");
@@ -371,12 +379,12 @@ TEST(PlaylistRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
         relay.As<IZBreaks>()->BreaksAdd(0.8, nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr);
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
-        hangs = true;
+        cam.hangs = true;
         list.record.WaitUntil([](auto& entries) {    // beyond the time of the break
             return std::ranges::count_if(entries, [](auto& e) { return (e.flags & eZFF_Pause) == eZFF_Pause; }) > 30;
         });
-        hangs = false;
-        goesOn.count_down();
+        cam.hangs = false;
+        cam.goesOn.count_down();
         const size_t before = list.record.Frames().size();
         list.record.WaitForFrames(before + 30);
         EXPECT_THAT(list.Runs(), testing::HasSubstr(" 200-204 "));
@@ -430,12 +438,7 @@ TEST(PlaylistRelay, PlaysOnBehindItsDurationInAFade) {
 TEST(PlaylistRelay, GoesOnInAFadeThatHasBegunWithoutIt) {
     for (const bool isNested : {false, true}) {
         SCOPED_TRACE(isNested);
-        TestList cam;
-        std::atomic<bool> hangs{false};
-        std::latch goesOn{1};
-        cam.listener->onFrame = [&](const Record::Entry&) {
-            if (hangs) goesOn.wait();
-        };
+        HangingCam cam;
         ASSERT_EQ(StartInTime(cam), S_OK);
         OnePass list;
         list.Set("rate_control", "1");
@@ -444,14 +447,14 @@ TEST(PlaylistRelay, GoesOnInAFadeThatHasBegunWithoutIt) {
         list.Add("red", "duration=2.4").As<IZProps>()->PropsSet(u"transition_in::time", u"2");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
-        hangs = true;
+        cam.hangs = true;
         const auto isRepeat = [](const Record::Entry& entry) { return (entry.flags & eZFF_Pause) == eZFF_Pause; };
         list.record.WaitUntil([&](auto& entries) {    // the fade has begun
             return std::ranges::count_if(entries, isRepeat) > 3 && entries.back().event.empty() &&
                    !isRepeat(entries.back());
         });
         const int stands = list.record.Frames().back().number;
-        goesOn.count_down();
+        cam.goesOn.count_down();
         list.record.WaitForEvent("EOL");
         const std::vector<Record::Entry> frames = list.record.Frames();
         EXPECT_GT(std::ranges::max(frames, {}, &Record::Entry::number).number, stands + 2) << list.Runs();
