@@ -25,7 +25,7 @@ int64_t Scheduler::ReadClock() {
     const ZTimeSpy::Reading reading = spy_.Read();
     if (reading.jump) {
         ApplyMoves();
-        entries_.FollowJump(*reading.jump);
+        entries_.FollowJump(*reading.jump, reading.now);
     }
     return reading.now;
 }

@@ -256,7 +256,7 @@ void Timetable::PassTo(IZItem* item, int64_t now) {
 
 // ---- A clock that is set ----
 
-void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
+void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
     const int64_t shift = jump.to - jump.from;
     const bool wasFast = jump.byZone - shift > kCorrection;
     const auto entries = std::exchange(entries_, {});
@@ -269,7 +269,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump) {
     int64_t lastFilm = kNoTime, lastCommand = kNoTime;
     for (const auto& [due, entry] : entries) {
         int64_t& last = entry.start.isCommand ? lastCommand : lastFilm;
-        if (entry.start.kind == StartTime::Item && isDue(entry)) last = std::max(last, passedTime(entry));
+        if (entry.start.kind == StartTime::Item && due <= now && came.contains(due))
+            last = std::max(last, passedTime(entry));
     }
 
     for (auto [due, entry] : entries) {

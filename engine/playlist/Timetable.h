@@ -101,7 +101,8 @@ public:
     // last command behind it, and so are tasks of the last minute, or of the hour that summer time leaves out; the
     // others are missed. What lies ahead again isn't; what has run there runs again only if the clock was wrong by more
     // than a minute, and not when summer time ends.
-    void FollowJump(const ZTimeSpy::Jump& jump);
+    // Between the jump and `now` some entries may have come due as usual.
+    void FollowJump(const ZTimeSpy::Jump& jump, int64_t now);
 
 private:
     bool Plan(ScheduleEntry& entry, int64_t now);

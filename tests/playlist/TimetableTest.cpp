@@ -35,8 +35,8 @@ struct TimetableTest : testing::Test {
     IZItem* Follow(IZItem* leader, int64_t behind) {
         return AddEntry({StartTime::Follower, table.Find(leader)->start.time + behind, leader, behind});
     }
-    void JumpTo(const std::string& time, int64_t byZone = 0) {
-        table.FollowJump({std::exchange(now, At(time)), At(time), byZone});
+    void JumpTo(const std::string& time, int64_t byZone = 0, int64_t ago = 0) {
+        table.FollowJump({std::exchange(now, At(time)), At(time), byZone}, At(time) + ago);
     }
     std::string Coming() {
         std::string text;
@@ -144,6 +144,14 @@ TEST_F(TimetableTest, AClockSetForwardsStartsWhatItPassesOver) {
     JumpTo("2024/03/05 20:00:00");    // a machine that began with a wrong date
     EXPECT_EQ(FormatSystemTime(table.Coming()->time), "18:00:00");
     EXPECT_EQ(table.Coming()->due, now);
+}
+
+// Summer time begins while nobody looks, and the film of that very moment comes due too.
+TEST_F(TimetableTest, AFilmThatBeginsWithSummerTimeLeavesOutTheHourBefore) {
+    for (const char* time : {"13:00:00", "13:30:00", "14:00:00", "14:30:00"}) Add(time, StartTime::Item);
+    now = At("2024/02/28 12:59:59");
+    JumpTo("2024/02/28 13:59:59", 60 * kMinute, 2 * kSecond);
+    EXPECT_EQ(Coming(), "[2024/02/28 14:00:00][2024/02/28 14:30:00][2024/02/29 13:00:00][2024/02/29 13:30:00]");
 }
 
 TEST_F(TimetableTest, FollowersCountTheTimeThatPasses) {
