@@ -862,7 +862,7 @@ TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
         const size_t played = player.PlayToEnd().size();
         disk.join();
         const StreamSignal signal = player.packer.As<IZHosted_I>()->SignalGet_I();
-        EXPECT_EQ(signal, passes ? StreamSignal::Good : StreamSignal::Gone);
+        EXPECT_EQ(signal, passes ? StreamSignal::Whole : StreamSignal::Gone);
         EXPECT_EQ(played == 200, passes) << played;
         EXPECT_NEAR(player.Duration(), 8, 0.1) << played;
         if (passes) continue;
