@@ -12,8 +12,9 @@ struct ReadyFrame {
     ComPtr<IZFFrame_I> frame;
     int64_t start = 0, end = 0;    // media times
     bool isLast = false;
-    bool isFiller = false;    // of a stream that sent nothing for this time: its last picture, in silence
-    bool isOld = false;       // of such a stream: from before a silence that is over, or what stood in it
+    bool isFiller = false;      // of a stream that sent nothing for this time: its last picture, in silence
+    bool isOld = false;         // of such a stream: from before a silence that is over, or what stood in it
+    bool comesAgain = false;    // it is on air already, and is shown twice
 };
 
 // Where and how reading goes on after a seek.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "audio/Splice.h"
 #include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
@@ -57,6 +58,34 @@ void SetSpan(const ReadyFrame& part, uint32_t clear) {
     part.frame->FrameTimeSet(&time);
     const int64_t sound = AudioPropsTimeToBytes(&props.audProps, part.end - part.start);
     part.frame->FrameAudioSet_I(static_cast<int32_t>(sound), nullptr);
+}
+
+// The frame comes where `expected` was to follow: its sound begins as that does, and goes over into its own. Null: that
+// isn't there yet, and the frame comes behind itself.
+void SpliceIn(IZFFrame_I* frame, IZFFrame_I* expected) {
+    ZAudioBuffer2 sound;
+    const auto put = [&](IZFFrame_I* from) {
+        Z_AV_PROPS props{};
+        int32_t bytes = 0;
+        uint8_t* samples = nullptr;
+        from->FrameAllGet_I(nullptr, &props, &bytes, &samples, nullptr, nullptr);
+        sound.PutInterleaved(&props.audProps, samples, bytes, false, true);
+        return samples;
+    };
+    Z_AV_PROPS own{};
+    frame->FrameAVPropsGet(&own);
+    sound.SetFormat(&own.audProps);
+    put(expected ? expected : frame);
+    if (!expected) {
+        const int32_t heard = sound.GetLengthSamples();
+        ExtendSound(sound, 0, SoundEnd::FadeSamples(sound.Format()));
+        sound.Remove(heard);
+    }
+    const int32_t begin = sound.GetLengthSamples();
+    uint8_t* const samples = put(frame);
+    SpliceSound(sound, 0, begin);
+    sound.Remove(begin);
+    sound.ReadSamples(nullptr, samples);
 }
 
 }    // namespace
@@ -587,20 +616,23 @@ void Playback::Deliver() {
     }
 }
 
-// Repeats the next frame or leaves it out where the buffer asks for it. Times run on.
+// Repeats the next frame or leaves it out where the buffer asks for it. Times run on, and so does the sound.
 void Playback::TakeLive(Delivery* next) {
     const MediaStatus status = source_->Status();
     const int64_t least = ToRefTime(options_->netBufferMin.Get()), most = ToRefTime(options_->netBufferMax.Get());
     LivePace::Step step = LivePace::Step::Go;
     if (status.isUnstoppable && options_->netRateControl.Get() && !ready_.front().isLast)
         step = pace_.Next(ready_.front().start, status.buffered, least, most);
+    if (std::exchange(ready_.front().comesAgain, false))
+        SpliceIn(ready_.front().frame.Get(), ready_.size() > 1 ? ready_[1].frame.Get() : nullptr);
     Z_TIME time{};
-    if (step == LivePace::Step::Skip && ready_.size() > 1) {
-        ready_.front().frame->FrameTimeGet(&time);
-        // The first frame of a stretch or behind a gap says so. It stays at its time, and the one behind it goes.
-        const bool tells = time.eFFlags & (eZFF_Break | eZFF_SkippedFrame);
+    ready_.front().frame->FrameTimeGet(&time);
+    // The first frame of a stretch or behind a gap says so. It stays at its time, and the one behind it goes.
+    const bool tells = time.eFFlags & (eZFF_Break | eZFF_SkippedFrame);
+    if (step == LivePace::Step::Skip && ready_.size() > 1u + tells) {
         const auto gone = ready_.begin() + tells;
         const int64_t length = gone->end - gone->start;
+        SpliceIn(gone[1].frame.Get(), gone->frame.Get());
         ready_.erase(gone);
         paceShift_ -= length;
         if (tells) ready_.front().start += length, ready_.front().end += length;
@@ -610,15 +642,14 @@ void Playback::TakeLive(Delivery* next) {
     time.rtStartTime = frame.start + paceShift_;
     time.rtEndTime = frame.end + paceShift_;
     frame.frame->FrameTimeSet(&time);
-    if (step == LivePace::Step::Repeat) {
-        next->frame = {nullptr, frame.start, frame.end};
-        next->isRepeat = SUCCEEDED(CloneFrame(frame.frame.Get(), next->frame.frame.Put(), eZFC_Reference));
-    }
+    next->frame = frame;
+    next->isRepeat = step == LivePace::Step::Repeat &&
+                     SUCCEEDED(CloneFrame(next->frame.frame.Get(), frame.frame.Put(), eZFC_Reference));
     if (next->isRepeat) {
+        frame.comesAgain = true;
         SetFlags(frame.frame.Get(), 0, eZFF_Break);
         paceShift_ += frame.end - frame.start;
     } else {
-        next->frame = std::move(frame);
         ready_.pop_front();
     }
 }
@@ -673,8 +704,11 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
-    if (answer == Answer::NotTaken && !delivery.isRepeat) ready_.push_front(std::move(frame));
-    if (answer == Answer::NotTaken && delivery.isRepeat) paceShift_ -= frame.end - frame.start;
+    if (answer == Answer::NotTaken) {
+        if (delivery.isRepeat) paceShift_ -= frame.end - frame.start;
+        if (!ready_.empty() && ready_.front().comesAgain) ready_.pop_front();
+        ready_.push_front(std::move(frame));
+    }
     if (answer != Answer::Lost) return;
     // A receiver that fails at once would race through the film: wait for the frame's own duration.
     const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);

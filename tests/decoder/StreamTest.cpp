@@ -21,10 +21,13 @@
 #include "family/decoder/ArrivalClock.h"
 #include "family/decoder/LivePace.h"
 #include "family/decoder/LossFilter.h"
+#include "family/decoder/Playback.h"
 #include "family/decoder/RtpInput.h"
 #include "family/decoder/SenderPace.h"
 #include "family/decoder/Silence.h"
+#include "foundation/FrameRuntime.h"
 #include "packer/ReaderHost.h"
+#include "proptree/PropertyTree.h"
 #include "tests/decoder/Player.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/media/Clips.h"
@@ -1190,6 +1193,116 @@ TEST(Stream, KeepsItsBufferBetweenItsLimits) {
         };
         EXPECT_EQ(next(), test.step) << test.held;
         for (int i = 1; i < 25; ++i) EXPECT_EQ(next(), Step::Go) << test.held;
+    }
+}
+
+// A tone whose sender can't be made to wait, and which is always far from the limits of its buffer.
+struct ToneSource final : MediaSource {
+    static constexpr int kSamples = 1920;
+
+    explicit ToneSource(int64_t held) : held(held) {}
+    HRESULT Open() override { return S_OK; }
+    ReadStatus Next(const Steering&, ReadyFrame* next) override {
+        while (!mayCome()) std::this_thread::yield();
+        std::vector<int16_t> tone(kSamples);
+        for (int i = 0; i < kSamples; ++i)
+            tone[i] = static_cast<int16_t>(10000 * std::sin(2 * M_PI * 440 * (count * kSamples + i) / 48000));
+        Z_AV_PROPS props{};
+        props.audProps = {1, 48000, 16, 0};
+        if (FAILED(FactoryCreateFrameFromMem(props, nullptr, kSamples, tone.data(), next->frame.Put())))
+            return ReadStatus::End;
+        SideDataSet(next->frame.Get(), "number", count);
+        next->start = count++ * 40 * kMillisecond;
+        next->end = next->start + 40 * kMillisecond;
+        return ReadStatus::Ok;
+    }
+    void WaitForBuffer(int64_t) override {}
+    bool Close() override { return true; }
+    void Stop() override {}
+    void Interrupt(bool) override {}
+    bool IsNetwork() override { return true; }
+    MediaStatus Status() override {
+        MediaStatus status;
+        status.isUnstoppable = 1;
+        status.buffered = held;
+        return status;
+    }
+
+    const int64_t held;
+    int64_t count = 0;
+    std::function<bool()> mayCome;    // the next frame
+};
+
+struct HeardOutput final : FrameOutput {
+    HRESULT PutFrame(IZFFrame_I* frame) override {
+        if (frames == kFrames || !takes()) return E_ABORT;
+        int32_t bytes = 0;
+        uint8_t* samples = nullptr;
+        frame->FrameAudioGetBytes(&bytes, &samples);
+        const auto* values = reinterpret_cast<const int16_t*>(samples);
+        sound.insert(sound.end(), values, values + bytes / 2);
+        last = SideDataGet(frame, "number").value;
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        if (time.eFFlags & eZFF_Break) breaks.push_back(frames);
+        if (++frames == kFrames) done.count_down();
+        return S_OK;
+    }
+    HRESULT PutEnd() override { return S_OK; }
+    void PutFlush(bool) override {}
+    void EndWaits() override {}
+    void Recall() override {}
+
+    static constexpr int kFrames = 60;
+    std::function<bool()> takes;    // the next frame
+    int frames = 0;
+    int64_t last = 0;
+    std::vector<int> breaks;
+    std::vector<int16_t> sound;
+    std::latch done{1};
+};
+
+TEST(Stream, AFrameTooManyOrTooFewIsNotHeard) {
+    const struct {
+        const char* what;
+        int64_t held;
+        bool comesLate;    // each only when the one before it has gone
+        bool isRefused;    // the first one, which then comes again
+        int64_t last;
+    } cases[] = {{"repeated", 0, false, false, 56},
+                 {"repeated before others come", 0, true, false, 56},
+                 {"repeated, but refused", 0, false, true, 57},
+                 {"left out", 3600 * kSecond, false, false, 62}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        PropertyTree tree;
+        const auto output = std::make_shared<HeardOutput>();
+        auto source = std::make_unique<ToneSource>(test.held);
+        ToneSource& tone = *source;
+        const auto playback =
+            std::make_shared<Playback>(std::move(source), std::make_shared<ReaderOptions>(tree), output, false);
+        const auto awaitMore = [&test, player = playback.get()] {
+            while (!test.comesLate && player->FramesWaiting() < 3) std::this_thread::yield();
+        };
+        tone.mayCome = [&test, player = playback.get()] { return !test.comesLate || player->FramesWaiting() == 0; };
+        output->takes = [awaitMore, player = playback.get(), refuses = test.isRefused]() mutable {
+            awaitMore();
+            if (refuses) player->Play(true);
+            return !std::exchange(refuses, false);
+        };
+        ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
+        awaitMore();
+        playback->SetConnected(true);
+        playback->Play(true);
+        output->done.wait();
+        playback->Close();
+        playback->WaitClosed();
+        EXPECT_EQ(output->last, test.last);
+        EXPECT_EQ(output->breaks, std::vector<int>{0});
+        int largest = 0;
+        for (size_t i = 1; i < output->sound.size(); ++i)
+            largest = std::max(largest, std::abs(output->sound[i] - output->sound[i - 1]));
+        EXPECT_LT(largest, 700);    // the tone itself has steps of 576
     }
 }
 
