@@ -317,8 +317,11 @@ HRESULT CCoZFile::OpenPresent() {
         if (present && (IsPlaying() || !HasLostReader(present))) return S_FALSE;
         if (openings != openings_ && FAILED(opened_)) return opened_;
         if (TargetPath().empty()) return FILE_E_WRONG_STATE;
+        if (GetState() < eZS_Stopped) {
+            readers_.StartIndex();
+            ShowStub(nullptr);    // what was read before may be an old one
+        }
         ShowStub(ReadStub(ReadOption(Tree(), target_options::kImageStub, "file"), kStubWait));
-        if (GetState() < eZS_Stopped) readers_.StartIndex();
         double place = -1;
         if (!IsStreamTarget()) ReadNextPosition(present.Get(), &place);
         const HRESULT hr =
@@ -578,26 +581,31 @@ std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
 std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::milliseconds wait) {
     {
         Hold hold(pathLock_);
-        if (stub_ && stub_->path == path && stub_->isRead) return stub_;
+        if (stub_ && stub_->path == path && stub_->IsRead()) return stub_;
     }
     auto stub = std::shared_ptr<StubPicture>(new StubPicture{std::move(path)});
-    stub->isRead = stub->path.empty();
-    if (stub->isRead) return stub;
+    if (stub->IsRead()) return stub;
     const std::future<void> end = StartWork([stub, self = WeakPtr(this)] { TryStub(stub, self); });
     end.wait_for(wait);
     return stub;
 }
 
-// Again and again while its film is open: the disk may be well by then, or the file there.
+// Again and again while its film is open: the disk may be well by then, the file there, or replaced by another one.
+// What is on air stays.
 void CCoZFile::TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self) {
+    const bool wasRead = stub->IsRead();
     ComCall([&] {
+        const std::optional<FileStamp> last = std::exchange(stub->found, StampFile(stub->path));
+        const bool isWhole = stub->found && stub->found == last;    // else it may still be being written
+        if (wasRead && (!isWhole || stub->found == stub->read)) return S_OK;
+        stub->read = stub->found;
+        ComPtr<IZFFrame> picture;
         if (IZFFactory* factory = GetZFFactory())
-            factory->ZFFrameCreateFromFile(BStr(stub->path), stub->picture.Put(), nullptr);
+            factory->ZFFrameCreateFromFile(BStr(stub->path), picture.Put(), nullptr);
+        if (picture) stub->picture = picture;
         return S_OK;
     });
-    stub->isRead = static_cast<bool>(stub->picture);
-    if (const ComPtr<CCoZFile> file = self.Lock()) file->ShowReadStub();
-    if (stub->isRead) return;
+    if (const ComPtr<CCoZFile> file = self.Lock(); file && (!wasRead || file->IsOffAir())) file->ShowReadStub();
     QueueWorkAfter(kStubWait, [stub, self] {
         const ComPtr<CCoZFile> file = self.Lock();
         if (file && file->Phase() > ePP_Closed && stub.use_count() > 1) TryStub(stub, self);
@@ -625,7 +633,9 @@ void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
 // The film's own pictures may be such that nobody must see them.
 void CCoZFile::ShowReadStub() {
     Hold hold(pathLock_);
-    if (stub_) SetImageStub(stub_->isRead ? stub_->picture : MakeBlack(), !stub_->isRead);
+    if (!stub_) return;
+    const bool isRead = stub_->IsRead();    // the pool may just have done it
+    SetImageStub(isRead ? stub_->picture.Get() : MakeBlack(), !isRead);
 }
 
 std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
@@ -633,7 +643,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     {
         Hold hold(pathLock_);
         for (const LostTarget& lost : lost_) lacking[lost.target.path] = lost.why;
-        if (stub_ && !stub_->isRead) lacking[stub_->path] = Z_E_NO_ENTRY;
+        if (stub_ && !stub_->IsRead()) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();
     const auto decoder = reader.As<IZHosted_I>();

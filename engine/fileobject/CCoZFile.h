@@ -1,6 +1,7 @@
 // The object that plays one target: a media file, a stream, a still picture, bars or a colour. Every playlist item that
 // is a file has one. Start here.
 #pragma once
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -232,15 +233,16 @@ private:
     bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
     void EndInterruption();
     void WatchFiles();
-    using FilesOnDisk = std::map<std::string, std::optional<FileStamp>>;    // by path
-    static void LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& before);
+    using FilesOnDisk = FileReaders::FilesOnDisk;
+    enum Watched { Films, Companions };
+    static void LookAtFiles(const WeakPtr<CCoZFile>& self, Watched which, const FilesOnDisk& before);
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     std::vector<FileReaders::PlayedFile> WaitingFiles();
-    std::vector<std::string> WaitingPaths();
-    void CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now);
-    void CompareFile(FileReaders::PlayedFile& waiting, const FileStamp& found);
+    std::vector<std::string> WaitingPaths(Watched which);
+    void CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now);
+    void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole);
     bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
-    HRESULT OpenPresentAnew(const FileStamp& file);
+    HRESULT OpenPresentAnew(const FilesOnDisk& files);
     HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
     std::string TargetPath() override;
     void SetTargetPath(std::string path);
@@ -420,7 +422,7 @@ private:
     std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
     std::atomic<int> replacing_{0};                       // see Replacing
-    std::atomic<bool> watchesFiles_{false};
+    std::array<std::atomic<bool>, 2> watchesFiles_{};
     std::atomic<int> ending_{0};    // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;
 

@@ -111,10 +111,10 @@ struct CCoZFile::Change {
     std::string path{};
     XMLNodePtr params;
     bool forceClose = false;
-    bool reopens = false;               // the present target, whichever that is by then
-    bool isOnlyOffAir = false;          // no client's: it gives way to the turn of this object
-    bool isOwnFilm = false;             // which is back: what has stood in for it is queued again
-    std::optional<FileStamp> file{};    // as it lies there now, if that is known
+    bool reopens = false;                // the present target, whichever that is by then
+    bool isOnlyOffAir = false;           // no client's: it gives way to the turn of this object
+    bool isOwnFilm = false;              // which is back: what has stood in for it is queued again
+    FileReaders::FilesOnDisk files{};    // its own, as far as they are known
 
     WaitingTarget target{};               // empty: to be made of the above
     bool isOtherFilm = false;             // beside the present one, and not in its place
@@ -280,7 +280,7 @@ void CCoZFile::SetTarget(Change& change) {
 }
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
-    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .file = change.file};
+    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .files = change.files};
     ReadStubOf(change.target);
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
@@ -569,24 +569,25 @@ bool CCoZFile::IsOverAt(double place, const XMLNodePtr& target) {
 
 // Its reader would go on with the old one, or with a mixture of both.
 void CCoZFile::WatchFiles() {
-    if (!watchesFiles_.exchange(true)) LookAtFiles(WeakPtr(this), {});
+    for (const Watched which : {Films, Companions})    // a film is watched also while the disk of its sound is silent
+        if (!watchesFiles_[which].exchange(true)) LookAtFiles(WeakPtr(this), which, {});
 }
 
 // `before`: what the last look has found. What has changed since is still being written.
-void CCoZFile::LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& before) {
-    QueueWorkAfter(kFileLook, [self, before] {
+void CCoZFile::LookAtFiles(const WeakPtr<CCoZFile>& self, Watched which, const FilesOnDisk& before) {
+    QueueWorkAfter(kFileLook, [self, which, before] {
         FilesOnDisk now;
         ComCall([&] {
             if (const ComPtr<CCoZFile> file = self.Lock())
-                for (const std::string& path : file->WaitingPaths()) now[path];
+                for (const std::string& path : file->WaitingPaths(which)) now[path];
             for (auto& [path, stamp] : now) stamp = StampFile(path);    // its disk may not answer: we own nothing here
-            if (const ComPtr<CCoZFile> file = self.Lock()) file->CompareFiles(before, now);
+            if (const ComPtr<CCoZFile> file = self.Lock()) file->CompareFiles(which, before, now);
             return S_OK;
         });
         const ComPtr<CCoZFile> file = self.Lock();
         if (!file) return;
-        if (file->GetState() > eZS_Closed) return LookAtFiles(self, now);
-        file->watchesFiles_ = false;
+        if (file->GetState() > eZS_Closed) return LookAtFiles(self, which, now);
+        file->watchesFiles_[which] = false;
         if (file->GetState() > eZS_Closed) file->WatchFiles();    // just started again
     });
 }
@@ -594,59 +595,64 @@ void CCoZFile::LookAtFiles(const WeakPtr<CCoZFile>& self, const FilesOnDisk& bef
 std::vector<FileReaders::PlayedFile> CCoZFile::WaitingFiles() {
     auto [present, other] = readers_.PlayedFiles();
     std::vector<FileReaders::PlayedFile> waiting;
-    if (present.stamp && IsOffAir()) waiting.push_back(std::move(present));
+    if (!present.files.empty() && IsOffAir()) waiting.push_back(std::move(present));
     // Else the other one has played, and its options are gone.
     const std::optional<WaitingTarget> next = programme_.Next();
     const bool plays = next ? next->path == other.path : readers_.OtherIsAtStart(TargetPath());
-    if (other.stamp && plays) waiting.push_back(std::move(other));
+    if (!other.files.empty() && plays) waiting.push_back(std::move(other));
     return waiting;
 }
 
-std::vector<std::string> CCoZFile::WaitingPaths() {
+std::vector<std::string> CCoZFile::WaitingPaths(Watched which) {
     std::vector<std::string> paths;
-    for (const FileReaders::PlayedFile& waiting : WaitingFiles()) paths.push_back(waiting.path);
+    for (const FileReaders::PlayedFile& waiting : WaitingFiles())
+        for (const auto& [path, stamp] : waiting.files)
+            if ((path == waiting.path) == (which == Films)) paths.push_back(path);
+    if (which == Companions) return paths;
     Hold hold(pathLock_);
     for (const LostTarget& lost : lost_)
         if (!IsRemoteTarget(lost.target.path)) paths.push_back(lost.target.path);
     return paths;
 }
 
-void CCoZFile::CompareFiles(const FilesOnDisk& before, const FilesOnDisk& now) {
-    auto findWhole = [&](const std::string& path) {
-        const auto last = before.find(path), found = now.find(path);
-        const bool isWhole = last != before.end() && found != now.end() && found->second == last->second;
-        return isWhole ? found->second : std::nullopt;
-    };
-    for (FileReaders::PlayedFile& waiting : WaitingFiles())
-        if (const std::optional<FileStamp> file = findWhole(waiting.path)) CompareFile(waiting, *file);
+void CCoZFile::CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now) {
+    FilesOnDisk whole;
+    for (const auto& [path, stamp] : now)
+        if (const auto last = before.find(path); stamp && last != before.end() && last->second == stamp)
+            whole[path] = stamp;
+    for (FileReaders::PlayedFile& waiting : WaitingFiles()) CompareFile(waiting, whole);
     std::vector<LostTarget> lost;
-    if (IsOffAir()) {
+    if (which == Films && IsOffAir()) {
         Hold hold(pathLock_);
         lost = lost_;
     }
     for (auto each = lost.rbegin(); each != lost.rend(); ++each) {    // the last ones interrupt the others
-        const std::optional<FileStamp> file = findWhole(each->target.path);
+        const std::optional<FileStamp> file = whole[each->target.path];
         if (IsRemoteTarget(each->target.path) || (file && file != each->tried)) TryLostAgain(*each, file);
     }
 }
 
-void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FileStamp& found) {
-    if (found == waiting.stamp) return;
-    const bool isPresent = waiting.reader == readers_.Current();
-    const bool hasGrown = isPresent && options_->stillRecorded.Get() && found.file == waiting.stamp->file;
-    if (hasGrown) return;    // its reader follows that
-    waiting.stamp = found;
-    const HRESULT hr = isPresent ? OpenPresentAnew(*waiting.stamp) : OpenOtherAnew(waiting);
+void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole) {
+    const bool isPresent = waiting.reader == readers_.Current(), grows = isPresent && options_->stillRecorded.Get();
+    const FilesOnDisk opened = waiting.files;
+    for (auto& [path, stamp] : waiting.files) {
+        const auto found = whole.find(path);
+        if (found == whole.end()) continue;
+        const bool hasGrown = grows && path == waiting.path && found->second->file == stamp->file;
+        if (!hasGrown) stamp = found->second;    // else its reader follows that
+    }
+    if (waiting.files == opened) return;
+    const HRESULT hr = isPresent ? OpenPresentAnew(waiting.files) : OpenOtherAnew(waiting);
     // The old one plays if the new one can't.
     if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) readers_.SetPlayedFile(waiting);
 }
 
-HRESULT CCoZFile::OpenPresentAnew(const FileStamp& file) {
+HRESULT CCoZFile::OpenPresentAnew(const FilesOnDisk& files) {
     Change change{.type = ChangeType::Replace,
                   .params = XMLParse::CreateNode("file"),
                   .reopens = true,
                   .isOnlyOffAir = true,
-                  .file = file};
+                  .files = files};
     return ChangeTarget(change);
 }
 
@@ -663,7 +669,7 @@ void CCoZFile::TryLostAgain(const LostTarget& lost, const std::optional<FileStam
                   .params = XMLParse::CreateNode("file"),
                   .isOnlyOffAir = true,
                   .isOwnFilm = lost.isFilm,
-                  .file = file,
+                  .files = {{lost.target.path, file}},
                   .target = lost.target};
     const HRESULT hr = ChangeTarget(change);
     Hold hold(pathLock_);
@@ -699,7 +705,7 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
                                 .position = position,
                                 .least = eZS_Paused,
                                 .isAhead = true,
-                                .file = file.stamp},
+                                .files = file.files},
                                &target);
     if (SUCCEEDED(hr) && !AwaitPictureOffAir(isThere)) hr = E_ABORT;
     opensSince_ = kNever;
@@ -1236,6 +1242,7 @@ std::optional<WaitingTarget> CCoZFile::OwnFilm() {
 }
 
 HRESULT CCoZFile::GoToNextPass() {
+    ShowReadStub();    // it may have been replaced in this one
     return ChangeReader(NextRequest::Restart, BeginningOf(Tree().GetPropsNode("file")));
 }
 

@@ -3,13 +3,14 @@
 #include <nolvaret/Frames.h>
 #include <nolvaret/Records.h>
 
-#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "foundation/AutoObj.h"
+#include "platform/system/File.h"
 #include "platform/system/Lock.h"
 #include "proptree/Node.h"
 
@@ -20,8 +21,9 @@ struct KeptTracks;
 // What "img_stub" names. The pool reads it, since its disk may not answer; until it has, black stands in.
 struct StubPicture {
     const std::string path;
-    std::atomic<bool> isRead{false};
-    ComPtr<IZFFrame> picture{};    // once it is read; none without a path
+    CAutoObj<IZFFrame> picture{};                // once it is read; none without a path
+    std::optional<FileStamp> found{}, read{};    // by the last look, and when it was read; for the pool alone
+    bool IsRead() const { return path.empty() || picture.Get(); }
 };
 
 // What a target's settings may say about the object, whatever that plays.

@@ -13,6 +13,7 @@
 #include "foundation/Timecode.h"
 #include "foundation/ValueText.h"
 #include "framework/UsageRecords.h"
+#include "packer/ReaderHost.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/LocalTime.h"
 #include "platform/system/WorkPool.h"
@@ -66,7 +67,7 @@ void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
     if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader)) {
         states_[current_ & 1].kind = states_[PlaceOf(kIncoming)].kind.load();
         states_[current_ & 1].content = states_[PlaceOf(kIncoming)].content.load();
-        states_[current_ & 1].file = states_[PlaceOf(kIncoming)].file;
+        states_[current_ & 1].files = states_[PlaceOf(kIncoming)].files;
     }
     slots_[current_ & 1].Set(reader);
 }
@@ -77,7 +78,7 @@ void FileReaders::PutIncoming() {
     to.start = from.start.load();
     to.content = from.content.load();
     to.options = from.options;
-    to.file = from.file;
+    to.files = from.files;
     slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
 }
 
@@ -85,7 +86,7 @@ void FileReaders::KeepOther(const XMLNodePtr& options) {
     const SlotState& state = states_[PlaceOf(current_ + 1)];
     if (state.options != options) return;
     if (ComPtr<IZPacker_I> reader = slots_[PlaceOf(current_ + 1)].Detach())
-        kept_.push_back({std::move(reader), options, state.kind, state.content, state.file});
+        kept_.push_back({std::move(reader), options, state.kind, state.content, state.files});
 }
 
 ComPtr<IZPacker_I> FileReaders::Kept(const XMLNodePtr& options) const {
@@ -118,7 +119,7 @@ std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
     if (!target) return {};
     auto fileOf = [this](int32_t index) {
         const ComPtr<IZPacker_I> reader = Slot(index).Get();
-        return PlayedFile{reader, ToUtf8(FileNameOf(reader.Get())), states_[PlaceOf(index)].file};
+        return PlayedFile{reader, ToUtf8(FileNameOf(reader.Get())), states_[PlaceOf(index)].files};
     };
     return {fileOf(current_), fileOf(current_ + 1)};
 }
@@ -126,7 +127,7 @@ std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
 void FileReaders::SetPlayedFile(const PlayedFile& file) {
     LockGuard target(targetLock_, "SetPlayedFile");
     for (int32_t index : {0, 1})
-        if (Slot(index).Get() == file.reader) states_[PlaceOf(index)].file = file.stamp;
+        if (Slot(index).Get() == file.reader) states_[PlaceOf(index)].files = file.files;
 }
 
 // ---- Opening ----
@@ -163,7 +164,8 @@ private:
     std::optional<HRESULT> Begin(std::array<ComPtr<IZPacker_I>, 2>* before);
     bool CanReuse() const;
     bool IsOldPass() const;
-    std::optional<FileStamp> StampTarget(WallTime begin) const;
+    FilesOnDisk StampTarget(IZPacker_I* reader, WallTime begin) const;
+    std::optional<FileStamp> Stamp(const std::string& path, WallTime begin) const;
     HRESULT Reuse();
     HRESULT TryReaders();
     HRESULT TryReader(Create create, Attempt attempt = Attempt::First);
@@ -190,7 +192,7 @@ private:
     XMLNodePtr options_;
     uint64_t request_ = 0;
     uint64_t content_ = 0;
-    std::optional<FileStamp> file_;
+    FilesOnDisk files_;
 };
 
 HRESULT FileReaders::Opening::Run() {
@@ -224,7 +226,7 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     state_.kind = kept->kind;
     state_.start = 0;
     state_.content = kept->content;
-    state_.file = kept->file;
+    state_.files = std::move(kept->files);
     state_.options = options_;
     slot_.Set(std::move(kept->reader));
     readers_.kept_.erase(kept);
@@ -239,7 +241,7 @@ bool FileReaders::Opening::CanReuse() const {
 
 // The film has been replaced, and the present pass is the first one of the new film.
 bool FileReaders::Opening::IsOldPass() const {
-    return !given_ && index_ > readers_.current_ && state_.file != readers_.states_[PlaceOf(readers_.current_)].file;
+    return !given_ && index_ > readers_.current_ && state_.files != readers_.states_[PlaceOf(readers_.current_)].files;
 }
 
 HRESULT FileReaders::Opening::Reuse() {
@@ -299,7 +301,7 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
         if (hr = (this->*create)(&reader); FAILED(hr)) return hr;
         HandOver(reader.Get(), create, attempt);
         hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
-        if (SUCCEEDED(hr)) file_ = how_.file ? how_.file : StampTarget(begin);
+        if (SUCCEEDED(hr)) files_ = StampTarget(reader.Get(), begin);
     } while (hasDied() || isOld());
     if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
     if (SUCCEEDED(hr)) hr = PutToUse(reader);
@@ -307,10 +309,24 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     return hr;
 }
 
-// Only now, since its disk has just answered.
-std::optional<FileStamp> FileReaders::Opening::StampTarget(WallTime begin) const {
-    if (state_.kind == Kind::Stream) return std::nullopt;
-    const auto look = [path = target_] { return StampFile(path); };
+// Only now, since their disks have just answered. A companion file whose disk hasn't isn't waited for once more.
+FileReaders::FilesOnDisk FileReaders::Opening::StampTarget(IZPacker_I* reader, WallTime begin) const {
+    if (state_.kind == Kind::Stream) return {};
+    FilesOnDisk files{{target_, Stamp(target_, begin)}};
+    if (!files[target_]) return {};
+    const auto decoder = QueryFor<IZHosted_I>(reader);    // the other readers use none
+    for (std::string_view option : target_options::kCompanionFiles) {
+        const std::string path = GetNodeAttribute(options_, option, "");
+        if (!decoder || path.empty() || option == target_options::kImageStub.path) continue;
+        const bool isSilent = decoder->CompanionCheck_I(option) == Z_E_TIMEOUT && !how_.files.contains(path);
+        files.try_emplace(path, isSilent ? std::nullopt : Stamp(path, begin));
+    }
+    return files;
+}
+
+std::optional<FileStamp> FileReaders::Opening::Stamp(const std::string& path, WallTime begin) const {
+    if (const auto known = how_.files.find(path); known != how_.files.end()) return known->second;
+    const auto look = [path] { return StampFile(path); };
     std::optional<FileStamp> file = LookWithin(kLongestLook, look).value_or(std::nullopt);
     // If it came during the opening the reader may have another one, which this tells from all that will be found
     // there. What is later than now was written by another clock, or before this one was set back.
@@ -354,7 +370,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     slot_.Set(reader);
     state_.options = options_;
     state_.content = content_;
-    state_.file = file_;
+    state_.files = files_;
     return hr;
 }
 

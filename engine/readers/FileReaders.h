@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -63,6 +64,9 @@ public:
     };
     Kind GetKind() const { return states_[current_ & 1].kind; }    // of the current reader
 
+    // How files lie on their disks, by path. None: it isn't there, or its disk doesn't answer.
+    using FilesOnDisk = std::map<std::string, std::optional<FileStamp>>;
+
     // ---- The slots. The reader of the item with number `index` is in slot `index` modulo 2 ----
     int32_t CurrentIndex() const { return current_; }
     void StartIndex() { current_ = 0; }                       // at the object's start
@@ -96,7 +100,7 @@ public:
         XMLParse::XMLNodePtr options;    // its target's
         Kind kind;
         uint64_t content;
-        std::optional<FileStamp> file;
+        FilesOnDisk files;
     };
     void KeepOther(const XMLParse::XMLNodePtr& options);    // if it has that target, until it is opened again
     ComPtr<IZPacker_I> Kept(const XMLParse::XMLNodePtr& options) const;
@@ -122,10 +126,10 @@ public:
     };
     struct How {
         Present present = Present::Rewinds;
-        double position = -1;               // seconds; below 0: where the item begins
-        eZState least = eZS_Error;          // gives up with E_ABORT once the object is in a lower state
-        bool isAhead = false;               // of its turn: nobody waits for it
-        std::optional<FileStamp> file{};    // as the target lies there now, if that is known
+        double position = -1;         // seconds; below 0: where the item begins
+        eZState least = eZS_Error;    // gives up with E_ABORT once the object is in a lower state
+        bool isAhead = false;         // of its turn: nobody waits for it
+        FilesOnDisk files{};          // of the target, as far as they are known
     };
     // Puts a reader for the target into the slot of `index` and starts it. No target: the object's current one. Call it
     // without a lock, since it lasts as long as the opening.
@@ -159,11 +163,12 @@ public:
     void ContentHasChanged() { ++content_; }
     bool IsOutdated() const { return GetKind() == Kind::File && states_[current_ & 1].content != content_; }
 
-    // The file that a reader plays, as it was when that opened it. None: it plays something else.
+    // The film that a reader plays with its companion files, as they were when that opened them. No files: it plays
+    // something else.
     struct PlayedFile {
         ComPtr<IZPacker_I> reader;
         std::string path;
-        std::optional<FileStamp> stamp;
+        FilesOnDisk files;
     };
     // Of the current reader and the other one; empty ones while a turn is under way.
     std::array<PlayedFile, 2> PlayedFiles();
@@ -186,7 +191,7 @@ private:
         std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
         std::atomic<uint64_t> content{0};    // that it has looked at
         XMLParse::XMLNodePtr options;        // its target's, which tell two of one path apart; under the target lock
-        std::optional<FileStamp> file;       // that it has opened; the same
+        FilesOnDisk files;                   // that it has opened; the same
         CAutoObj<IZPacker_I> opening;
     };
     bool IsAtStart(const SlotState& state) const { return state.start == start_; }

@@ -9,13 +9,15 @@ using namespace nolvaret;
 
 namespace {
 
+// As a copy that gets its name when it is whole.
+void PutFile(const std::string& path, const std::string& content) {
+    std::ofstream(path + ".new", std::ios::binary) << content;
+    std::filesystem::rename(path + ".new", path);
+}
+
 // Two seconds of pictures from 0 on. The new one has three, from 100 on.
 struct News {
-    void Put(const std::string& content) const {    // as a copy that gets its name when it is whole
-        std::ofstream(path + ".new", std::ios::binary) << content;
-        std::filesystem::rename(path + ".new", path);
-    }
-    void Replace() const { Put(renewed); }
+    void Replace() const { PutFile(path, renewed); }
 
     const std::string renewed = ReadWholeFile(MakeClip({.name = "renewed.ts", .frames = 75, .firstNumber = 100}));
     const std::string path = MakeFile("news.ts", ReadWholeFile(MakeClip({.name = "news.ts", .frames = 50})));
@@ -49,6 +51,42 @@ struct PlayedList : OnePass {
         record.WaitForEvent("EOL");
     }
     const News news;
+};
+
+// What plays along with a film. Its pictures have numbers from 1000 on, and its sound is as loud; the new one's 2000.
+struct Companion {
+    explicit Companion(const Clip& kind) : kind(kind) {}
+    std::string Make(int level) const {
+        Clip clip = kind;
+        clip.firstNumber = level;
+        clip.sound = "-af 'aeval=" + std::to_string(level) + "/32768:c=same' -c:a pcm_s16le";
+        return ReadWholeFile(MakeClip(clip));
+    }
+    void Replace() const { PutFile(path, Make(2000)); }
+    std::string As(const std::string& option) const { return " " + option + "='" + path + "'"; }
+
+    const Clip kind;
+    const std::string path = MakeFile(kind.name, Make(1000));
+};
+
+// Which of them have been new on air.
+struct Renewed : PlayedList {
+    Renewed() {
+        Set("loop", "true");
+        Watch([this](IZFrame* frame) {
+            stub = stub || NumberOf(frame) == 2000;
+            const Z_RECT half{320, 0, 640, 192};
+            ComPtr<IZFrame> right;
+            if (SUCCEEDED(QueryFor<IZFFrame_I>(frame)->FrameCut(right.Put(), -1, &half)))
+                eye = eye || NumberOf(right.Get()) > 2000;
+            int32_t bytes = 0;
+            uint8_t* samples = nullptr;
+            frame->FrameAudioGetBytes(&bytes, &samples);
+            sound = sound || (bytes > 0 && reinterpret_cast<int16_t*>(samples)[0] == 2000);
+        });
+    }
+    ~Renewed() { Close(); }
+    std::atomic<bool> stub{false}, eye{false}, sound{false};
 };
 
 }    // namespace
@@ -85,6 +123,23 @@ TEST(ReplacedFile, IsABreak) {
     list.Add(LongFilm()).As<IZBreaks>()->BreaksAdd(8, nullptr, BStr(list.news.path), nullptr, spot.Put());
     list.PlayWithNewNews(spot, 7.8);
     EXPECT_THAT(list.Runs(), testing::EndsWith("-200 100-174 201-249"));
+}
+
+TEST(ReplacedFile, BelongsToAFilm) {
+    const Companion stub({.name = "stub.png", .frames = 1, .video = "-c:v png", .soundSeconds = 0});
+    const Companion eye({.name = "eye.mkv", .soundSeconds = 0}),
+        sound({.name = "sound.wav", .frames = 0, .soundSeconds = 4});
+    Renewed two, one;    // of two items each is open as the next one all the time
+    two.Add(LongFilm(), Pictures(0, 74) + stub.As("img_stub"));
+    two.Add(LongFilm(), Pictures(0, 74) + eye.As("right_eye_video") + sound.As("external_audio"));
+    one.Add(LongFilm(), "loop=true " + Pictures(0, 74) + stub.As("img_stub") + sound.As("external_audio"));
+    for (Renewed* list : {&two, &one}) {
+        ASSERT_EQ(list->Start(), S_OK);
+        list->record.WaitForFrames(10);
+    }
+    for (const Companion* each : {&stub, &eye, &sound}) each->Replace();
+    two.record.WaitUntil([&](auto&) { return two.stub && two.eye && two.sound; });
+    one.record.WaitUntil([&](auto&) { return one.stub && one.sound; });
 }
 
 TEST(ReplacedFile, IsNothingToTheFilmThatFollowed) {
@@ -130,7 +185,7 @@ TEST(ReplacedFile, IsNotTakenBeforeItIsWhole) {
     list.WaitForPicture(5);
     const std::string& whole = list.news.renewed;
     size_t written = whole.size() / 2;
-    list.news.Put(whole.substr(0, written));
+    PutFile(list.news.path, whole.substr(0, written));
     std::ofstream writer(list.news.path, std::ios::binary | std::ios::app);
     for (int i = 0; i < 15; ++i, written += 188) {
         writer.write(whole.data() + written, 188).flush();
