@@ -176,7 +176,7 @@ bool ItemStarter::IsThere(const Item& item) {
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
     if (item == list_.items.Background()) return {};
-    if (item->IsCommand() && when == When::Now) return StartedItem(item);
+    if (item->IsCommand() && when != When::Ahead) return StartedItem(item);
     const bool isFree = LeaveToOthers(item);
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const ItemOpening::State opening = record->opening.Get();
@@ -184,16 +184,16 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     HRESULT hr = S_OK;
     const bool isKnown = readiness == Readiness::Failed && (opening.isUnderWay || opening.HasJustFailed());
-    if (when == When::Now) record->opening.Restart();
+    if (when != When::Ahead) record->opening.Restart();
     if (when == When::Ahead && readiness == Readiness::Missing) {
         OpenOnPool(item);
         return {};
     }
-    if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when == When::Now || isKnown)))
+    if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when != When::Ahead || isKnown)))
         hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result
              : SilenceOf(item) == kEndOfTime                            ? Z_E_NO_ENTRY
                                                                         : Z_E_TIMEOUT;
-    if (when == When::Now && !isFree) hr = Z_E_BUSY;
+    if (when != When::Ahead && !isFree) hr = Z_E_BUSY;
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
     if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
     if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
@@ -205,7 +205,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
     const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !opening.isReported;
     if (isNews) ReportOpenFailure(item, hr);
-    if (when == When::Now && !list_.IsPlaying()) record->opening.MarkReported(opening.turns + 1);    // for its start
+    if (when != When::Ahead && !list_.IsPlaying()) record->opening.MarkReported(opening.turns + 1);    // for its start
     return {};
 }
 

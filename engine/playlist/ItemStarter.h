@@ -60,7 +60,8 @@ public:
     };
     enum class When {
         Now,
-        Ahead,    // of its turn
+        BehindStop,    // the list comes to it now and stops there: a nested one begins only at the next start
+        Ahead,         // of its turn
     };
     // Starts the item, or else the next one that can be started. Empty when none can, up to the end of the list unless
     // that loops. "openfailed" is fired for each item that is passed over because it can't be opened. An object that is

@@ -298,6 +298,11 @@ HRESULT ListPosition::GoTo(const ItemTime& goal, bool hasTime, bool starts) {
         if (goal.item == current) return current->IsInBreak() ? LeaveBreakToList(current) : S_FALSE;
         return list_.next.NextItemCore(goal.item, {.starts = starts});
     }
+    const NestedList nested(goal.item == current ? current : Item());
+    if (nested && !list_.IsPlaying() && goal.time <= 0 && !current->IsEmptyPlaylistItem()) {
+        if (nested->IsPlaying()) nested->play.Stop(0);    // it begins with what it has by the next start
+        return list_.next.NextItemCore(current, {.seconds = -1, .starts = starts});
+    }
     if (goal.item == current && !current->IsCommand())
         return MoveInCurrent(ToSeconds(goal.time > 0 ? goal.time : BeginningOf(current)));
     const HRESULT hr = list_.next.NextItemCore(goal.item, {.seconds = ToSeconds(goal.time), .starts = starts});

@@ -225,7 +225,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     if (list_.items.OutPoint() > 0 && isNewPass)
         list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
     const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
-    Where where{.inTurn = true};
+    Where where{.inTurn = true, .mayStop = true};
     if (const int64_t in = next && isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0;
         in > 0 && isForward)
         where.seconds = ToSeconds(in);
@@ -313,19 +313,31 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     const Item current = list_.items.Current();
     // A command's pause on the last picture comes first.
     if (!current || !list_.IsPlaying() || list_.play.StandsAtEnd()) return;
-    const Halt pause = HaltAtStart(current, item_options::kPauseIn),
-               stopIn = HaltAtStart(current, item_options::kStopIn), stopOut(left, item_options::kStopOut);
-    const bool isEndless = stopIn.endless || stopOut.endless || rules.onNext == ListRules::Stop;
-    // Behind a stop the next start pauses there. A nested list has none behind a timed one.
-    const bool startsAnew = isEndless || ((stopIn || stopOut) && list_.owner.Output().GetInternalReceiver() <= 0);
-    if (!startsAnew && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
-    if (isEndless) {
-        list_.play.Stop(0);
-        list_.play.MarkHalted();
-    } else if (stopIn || stopOut) {
-        list_.play.Stop(stopIn.seconds + stopOut.seconds, true);
-        if (!list_.IsPlaying()) list_.play.MarkHalted();    // a nested list pauses instead
-    }
+    const Halt pause = HaltAtStart(current, item_options::kPauseIn), stop = FindStop(rules, left, current);
+    // Behind a stop the next start pauses there.
+    if (!TakesOffAir(stop) && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
+    if (!stop) return;
+    list_.play.Stop(stop.seconds, !stop.endless);
+    if (!list_.IsPlaying()) list_.play.MarkHalted();
+}
+
+// Between two items.
+Halt NextItem::FindStop(const ListRules& rules, const Item& left, const Item& item) const {
+    Halt stop = HaltAtStart(item, item_options::kStopIn);
+    const Halt behind(left, item_options::kStopOut);
+    stop.endless |= behind.endless || rules.onNext == ListRules::Stop;
+    stop.seconds = stop.endless ? 0 : stop.seconds + behind.seconds;
+    return stop;
+}
+
+// A nested list pauses in place of a timed stop.
+bool NextItem::TakesOffAir(const Halt& stop) const {
+    return stop.endless || (stop && list_.owner.Output().GetInternalReceiver() <= 0);
+}
+
+bool NextItem::StopsBeforeTurn(const Item& item, Where where) const {
+    if (!where.mayStop || list_.play.Awaits(item)) return false;
+    return TakesOffAir(FindStop(ListRules(list_.owner.Tree()), WithoutCommand(list_.items.Current()), item));
 }
 
 // ---- An item with a start time ----
@@ -515,7 +527,7 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
     const HRESULT hr = GoTo(std::move(target), where);
     const Item first = std::exchange(putInFront_, nullptr);
     if (!first) return hr;
-    return NextItemCore(first, {.inTurn = true, .starts = where.starts});
+    return NextItemCore(first, where.AtStart());
 }
 
 HRESULT NextItem::GoTo(Item target, Where where) {
@@ -559,7 +571,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
 HRESULT NextItem::GoBehindRemoved(const std::vector<Item>& entries, Where where) {
     const Item after = list_.items.FindPlayableBehind(entries, list_.IsLoop());
     if (!after || (where.inTurn && PlaysNoMore(list_, after))) return PLAYLIST_E_NO_NEXT;
-    return NextItemCore(after, {.inTurn = where.inTurn, .starts = where.starts});
+    return NextItemCore(after, where.AtStart());
 }
 
 void NextItem::StandOnClosed(const Item& item) {
@@ -594,7 +606,8 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
         FAILED(hr) || list_.switcher.SendBehindFade(target, place) ? hr : target->ItemFilePosSet(place);
     // A nested list is started on another thread, so this tells whether anything in it can play.
     if (where.inTurn && target->IsPlaylistItem()) hr = sought;
-    if (SUCCEEDED(hr) && list_.IsPlaying()) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
+    const bool startsLater = target->IsPlaylistItem() && StopsBeforeTurn(target, where);
+    if (SUCCEEDED(hr) && list_.IsPlaying() && !startsLater) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
     if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
         list_.starter.ReportOpenFailure(target, hr);
         return hr;
@@ -671,7 +684,8 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
                 list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
             const uint64_t moves = list_.breaks.Moves();
             const Item behind = FindFollowing(target);
-            const bool hasStarted = StartTurn(target, missed ? Where() : where, missed && target == before, turn);
+            const bool hasStarted =
+                StartTurn(target, missed ? where.AtStart() : where, missed && target == before, turn);
             // A nested list begins here, and its handlers may have moved this one or taken it out.
             if (list_.breaks.Moves() != moves || list_.items.Current() != before) {
                 turn->item = {};
@@ -704,10 +718,13 @@ bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn
         opensThere ? current->ForgetPosition() : current->Record()->cue.MarkMoved();
     }
     using From = ItemStarter::From;
+    using When = ItemStarter::When;
+    const When when = StopsBeforeTurn(item, where) ? When::BehindStop : When::Now;
     turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
     const int64_t place = turn->point.inItem;
-    turn->item = isAgain ? list_.starter.StartAgain(item)
-                         : list_.starter.StartOne(item, place > 0 ? From::Position : From::Start, ToSeconds(place));
+    turn->item = isAgain
+                     ? list_.starter.StartAgain(item)
+                     : list_.starter.StartOne(item, place > 0 ? From::Position : From::Start, ToSeconds(place), when);
     return turn->item && !item->IsEmptyPlaylistItem();
 }
 

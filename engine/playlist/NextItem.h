@@ -11,6 +11,7 @@ namespace nolvaret {
 
 class PlaylistParts;
 
+struct Halt;
 struct ListRules;
 enum class WaitRule;
 
@@ -58,10 +59,12 @@ public:
         // Of its play time; below 0: where it begins. None: the same, but the current item goes on from where it is,
         // unless it is in turn once more.
         std::optional<double> seconds{};
-        bool inTurn = false;    // the list has come to it by playing
-        bool starts = false;    // the list is about to: commands are executed although it is stopped
+        bool inTurn = false;     // the list has come to it by playing
+        bool starts = false;     // the list is about to: commands are executed although it is stopped
+        bool mayStop = false;    // in front of it, as PauseOrStopAt says
 
         double Start() const { return seconds.value_or(-1); }
+        Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
     };
     void StandOnClosed(const ItemList::Item& item);    // the list has stopped, and opens it only when it starts
     // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
@@ -131,6 +134,9 @@ private:
     bool IsOutBehind(const ItemList::Item& item) const;
     HRESULT EndList(const ListRules& rules);
     void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
+    Halt FindStop(const ListRules& rules, const ItemList::Item& left, const ItemList::Item& item) const;
+    bool TakesOffAir(const Halt& stop) const;
+    bool StopsBeforeTurn(const ItemList::Item& item, Where where) const;
 
     HRESULT GoTo(ItemList::Item target, Where where);
     bool IsCurrentAlready(const ItemList::Item& target) const;

@@ -976,7 +976,7 @@ void PlayControl::TakeEndOffAir() {
 HRESULT PlayControl::PlaylistStop(const Item& removed) {
     ForgetPendingNext();
     if (const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item())
-        stoppedIn_ = playing->IsPlaylistItem() ? Stretch(playing) : Stretch();
+        stoppedIn_ = playing->IsPlaylistItem() && playing->Phase() != ePP_Stopped ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
     if (list_.owner.ListState() == eZS_Paused && current && !current->IsCommand() &&

@@ -352,7 +352,8 @@ TEST(NestedPlaylist, StandsStillWhenItIsStoppedForATime) {
     }
 }
 
-// While the film before it plays it has long been open.
+// It has long been open while the film before it plays. A list that is stopped stands on it already, or is sent back to
+// it.
 TEST(NestedPlaylist, BeginsWithWhatItHasAtItsTurn) {
     const struct {
         std::string what;
@@ -364,33 +365,45 @@ TEST(NestedPlaylist, BeginsWithWhatItHasAtItsTurn) {
              int32_t index = 0;
              nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(60, 69)), &index);
          },
-         "0-19 60-69 20-29 40-49 100-109"},
+         "60-69 20-29 40-49 100-109"},
         {"the last one in front", [](IZPlaylist* nested, IZItem*) { nested->PlaylistReorder(1, -1); },
-         "0-19 40-49 20-29 100-109"},
+         "40-49 20-29 100-109"},
         {"the first one is skipped",
-         [](IZPlaylist*, IZItem* first) { QueryFor<IZProps>(first)->PropsSet(u"skip", u"true"); },
-         "0-19 40-49 100-109"},
+         [](IZPlaylist*, IZItem* first) { QueryFor<IZProps>(first)->PropsSet(u"skip", u"true"); }, "40-49 100-109"},
         {"a break at its very start",
          [](IZPlaylist*, IZItem* first) {
              QueryFor<IZBreaks>(first)->BreaksAdd(0, nullptr, BStr(LongFilm()), BStr(Pictures(60, 69)), nullptr);
          },
-         "0-19 60-69 20-29 40-49 100-109"},
+         "60-69 20-29 40-49 100-109"},
         {"a client has sent it to the second one", [](IZPlaylist* nested, IZItem*) { nested->PlaylistPosSet(1, 0, 0); },
-         "0-19 40-49 100-109"},
+         "40-49 100-109"},
     };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        OnePass list;
-        list.Add(LongFilm(), Pictures(0, 19));
-        const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
-        nested->PlaylistRemoveByIndex(0, 0);
-        ComPtr<IZItem> first;
-        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 29)), nullptr, first.Put());
-        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(40, 49)));
-        list.Add(LongFilm(), Pictures(100, 109));
-        AtPicture(list, 5, [&] { c.edit(nested.Get(), first.Get()); });
-        EXPECT_EQ(list.Play(), c.runs);
-    }
+    enum Moment { InFilmBefore, InStopBefore, SentBack };
+    for (const Moment moment : {InFilmBefore, InStopBefore, SentBack})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.what + ", " + std::to_string(moment));
+            OnePass list;
+            const ComPtr<IZItem> before = list.Add(LongFilm(), Pictures(0, 19));
+            const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+            nested->PlaylistRemoveByIndex(0, 0);
+            ComPtr<IZItem> first;
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 29)), nullptr, first.Put());
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(40, 49)));
+            list.Add(LongFilm(), Pictures(100, 109));
+            if (moment == InFilmBefore) {
+                AtPicture(list, 5, [&] { c.edit(nested.Get(), first.Get()); });
+                EXPECT_EQ(list.Play(), "0-19 " + c.runs);
+                continue;
+            }
+            if (moment == InStopBefore) before.As<IZProps>()->PropsSet(u"stop_out", u"true");
+            if (moment == SentBack) AtPicture(list, 45, [&] { list.file->FilePlayStop(0); });
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("stop 0.000");
+            if (moment == SentBack) list.playlist->PlaylistPosSet(1, 0, 0);
+            c.edit(nested.Get(), first.Get());
+            list.record.Forget();
+            EXPECT_EQ(list.Play(), c.runs);
+        }
 }
 
 // Also when it doesn't come to its turn.
