@@ -547,11 +547,12 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
-// What couldn't be opened ahead of its turn is no substitute for what plays or may still come.
+// What couldn't be opened ahead of its turn is no substitute for what plays or may still come. Nor is what still opens
+// on a disk that has been silent for as long as it may.
 bool ItemStarter::CanPlay(const Item& item) const {
     const Readiness readiness = ReadinessOf(item);
     return readiness == Readiness::Ready ||
-           (readiness == Readiness::Closed && !item->Record()->opening.Get().EndedInVain());
+           (readiness == Readiness::Closed && !LacksDisk(item) && !item->Record()->opening.Get().EndedInVain());
 }
 
 bool ItemStarter::CanPlayFrom(const Item& first) const {

@@ -354,6 +354,31 @@ TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
     }
 }
 
+// The first one is open before the disk hangs, and too large to be read ahead. The other one hangs in its opening.
+TEST(HungDisk, UnderTwoFilmsInARowCostsNoMoreThanUnderOne) {
+    const std::string film = MakeClip({.name = "hung.avi", .frames = 100, .video = "-c:v rawvideo"});
+    const std::string next = MakeClip({.name = "hung_next.mp4", .frames = 100, .firstNumber = 300});
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    list.Add(LongFilm(), Pictures(200, 224));
+    std::vector<ComPtr<IZItem>> hung;
+    for (const std::string& path : {film, next}) {
+        hung.push_back(list.Add(path, "open_file.max_wait=8000 read_file.max_wait=500 file.buffer_max=0.4"));
+        hung.back().As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
+    }
+    list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
+    AtPicture(list, 215, [&] {
+        WaitUntil([&] { return CCoZItem::Of(hung[0].Get())->Phase() == ePP_Running; });
+        hangs = true;
+    });
+    const std::string runs = list.Play();
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_THAT(runs, testing::MatchesRegex("200-224 0-[0-9]+ 600-604"));
+    EXPECT_LT(list.record.Frames().size(), 175u);    // the last picture hasn't stood for the time of an opening
+}
+
 TEST(HungDisk, CostsNothingAtABreakThatIsOpen) {
     OnePass list;
     list.Set("rate_control", "1");
