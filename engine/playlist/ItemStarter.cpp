@@ -776,7 +776,7 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
 }
 
 bool ItemStarter::IsLostOffAir(const Item& background) const {
-    if (!IsRemote(background)) return background->Phase() == ePP_Opening;
+    if (!IsRemote(background)) return background->Phase() == ePP_Opening || IsLost(background);
     return ReadinessOf(background) == Readiness::Missing ||
            SilenceOf(background) > LongestSilence(background).count() * kMillisecond;
 }

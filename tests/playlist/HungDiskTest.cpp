@@ -626,6 +626,33 @@ TEST(HungDisk, ABackgroundThatIsLostOffAirLeavesItsPlaceToBars) {
     EXPECT_EQ(list.record.Frames().back().number, -1);
 }
 
+// Too large to be read ahead: its last picture stands until the next start.
+TEST(HungDisk, ABackgroundThatIsSilentLeavesItsPlaceToBarsAtTheNextStop) {
+    const std::string film =
+        MakeClip({.name = "hung.avi", .frames = 100, .firstNumber = 100, .video = "-c:v rawvideo"});
+    TestList list;
+    list.Set("rate_control", "1");
+    ComPtr<IZItem> background;
+    const char16_t* params = u"read_file.max_wait=300 file.buffer_max=0.4";
+    ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, BStr(film), params, background.Put()), S_OK);
+    background.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
+    EXPECT_EQ(background.As<IZObject>()->ObjectClose(), S_OK);
+    list.Add(MakeClip({.frames = 5}), "loop=true");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    hangs = true;
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    WaitUntil([&] { return CCoZItem::Of(background.Get())->Supply() == FilmSupply::Lost; });
+    EXPECT_GE(list.record.Frames().back().number, 100);
+    EXPECT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    EXPECT_EQ(list.record.Frames().back().number, -1);
+    hangs = false;
+    hangs.notify_all();
+}
+
 // The last picture from before stands meanwhile.
 TEST(HungDisk, LeavesTheListAtItsNewPosition) {
     for (const auto& [pauses, format] : {std::pair(false, eZVF_Custom), {true, eZVF_Custom}, {false, eZVF_PAL}}) {
