@@ -1009,6 +1009,7 @@ TEST(HungDisk, HoldsUpNoListAtTheStartTimeOfAFilmThatHasTimedOut) {
 
 // Which is ahead of its turn, and still opens the film.
 TEST(HungDisk, WithTheFilmOfTheNextItemHoldsUpNoOtherTargetForThat) {
+    const std::string other = MakeClip({.frames = 5, .firstNumber = 100});    // which may take longer than the film
     for (const char* params : {"", "change_type=break"}) {
         SCOPED_TRACE(params);
         OnePass list;
@@ -1019,7 +1020,6 @@ TEST(HungDisk, WithTheFilmOfTheNextItemHoldsUpNoOtherTargetForThat) {
         const ComPtr<IZItem> next = list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=3600000");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(25);
-        const std::string other = MakeClip({.frames = 5, .firstNumber = 100});
         EXPECT_EQ(next.As<IZFile>()->FileNameSet(BStr(other), BStr(params)), S_OK);
         list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
         hangs = false;
