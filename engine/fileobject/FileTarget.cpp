@@ -917,9 +917,14 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
 // In a turn, while it plays.
 HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     const double position = next.interruptedAt ? next.interruptedAt->position : -1;
+    const bool leavesFeed = IsRemoteTarget(TargetPath());
     const HRESULT changed =
         ChangeReader(NextRequest::Restart, position >= 0 ? position : BeginningOf(next.file), &next);
     if (const auto player = next.interruptedAt ? nullptr : FilmPlayer()) player->FilmChanged_I(Identity());
+    if (leavesFeed) {    // which would keep its port from others
+        const auto left = readers_.EmptyOther();
+        CloseLater({left.begin(), left.end()});
+    }
     PrepareAhead();
     return changed;
 }

@@ -498,6 +498,13 @@ HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     return unneeded->Record()->Items().size() > 1 ? S_FALSE : unneeded->CloseItem();
 }
 
+bool CCoZItem::PortNeeded_I(IUnknown*, std::string_view target) { return TakePort(target); }
+
+bool CCoZItem::TakePort(std::string_view target) {
+    const ComPtr<IZContainer_I> list = container_.Get();
+    return list && list->PortNeeded_I(Identity(), target);
+}
+
 bool CCoZItem::IsStopped() const {
     eZState state = eZS_Running;
     for (ComPtr<IZContainer_I> above = container_.Get(), outer; above && state > eZS_Stopped;
@@ -959,8 +966,10 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
             if (WouldCloseRing(file.Get(), path, list.Get())) return E_INVALIDARG;
             if (list && ReadChangeType(params) == ChangeType::Break)
                 if (const HRESULT hr = list->NewsSet_I(Identity(), path, params); hr != S_FALSE) return hr;
-            if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); FAILED(hr))
-                return hr;
+            auto change = [&] { return ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); };
+            HRESULT hr = change();
+            while (hr == Z_E_BUSY && TakePort(ToUtf8(path))) hr = change();
+            if (FAILED(hr)) return hr;
             Record()->opening.Forget();
             // News don't move the film: it stands behind a break, or at its last picture on air.
             if (!IsInterrupted()) UpdateRange(PlayRange::Scope::WithPosition);

@@ -102,6 +102,7 @@ public:
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
+    bool PortNeeded_I(IUnknown* item, std::string_view target) override;
 
     // ================ For the playlist ================
 
@@ -138,6 +139,7 @@ public:
     void BeginNewsAgain();    // unless they have shown more than their first picture
     void CallOffNews();       // also those that are to come before its first picture
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
+    bool TakePort(std::string_view target);    // see PortNeeded_I
     ePlayPhase Phase() const;
     bool IsStopped() const;    // its list, or one around that
     std::u16string Path();

@@ -630,6 +630,12 @@ HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     });
 }
 
+bool CCoZPlaylist::PortNeeded_I(IUnknown* item, std::string_view target) {
+    if (list_.starter.TakePort(item, target)) return true;
+    const ComPtr<IZContainer_I> container = container_.Get();
+    return container && container->PortNeeded_I(Identity(), target);
+}
+
 // ---- From an item that plays this list ----
 
 HRESULT CCoZPlaylist::ContainerSet_I(IZContainer_I* container) {

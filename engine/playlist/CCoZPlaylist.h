@@ -103,6 +103,7 @@ public:
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
+    bool PortNeeded_I(IUnknown* item, std::string_view target) override;
 
     // ---- IZContainerItem_I: from an item that plays this list ----
     HRESULT ContainerSet_I(IZContainer_I* container) override;

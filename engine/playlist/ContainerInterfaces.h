@@ -2,6 +2,8 @@
 #pragma once
 #include <nolvaret/Interfaces.h>
 
+#include <string_view>
+
 Z_INTERFACE(IZContainer_I, "7F366177-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZContainerItem_I, "7F366178-473F-4AD5-A5C2-428FE0C8E03E")
 
@@ -19,6 +21,8 @@ struct IZContainer_I : IUnknown {
     virtual bool IsClocked_I() = 0;    // frames leave the outermost list at their time, not as fast as they can
     // A break was opened, or has been removed: it is closed unless the list needs its object.
     virtual HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) = 0;
+    // What the item is to show needs the port of that target, and it is in use. True: what comes later has left it.
+    virtual bool PortNeeded_I(IUnknown* item, std::string_view target) = 0;
 };
 
 struct IZContainerItem_I : IUnknown {    // a playlist that plays inside an item

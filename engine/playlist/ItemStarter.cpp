@@ -723,7 +723,9 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) item->RestItem();
     if (from == From::Start && waits) from = From::WhereItIs;
     StampFilm(item);
-    const HRESULT hr = TryStart(item, from, position);
+    HRESULT hr = TryStart(item, from, position);
+    // On a busy machine what comes later may be called again before this has its port.
+    while (hr == Z_E_BUSY && item->TakePort(ToUtf8(item->Path()))) hr = TryStart(item, from, position);
     // The step that wants it there seeks it again. Another one may come instead.
     if (from == From::Position) item->Record()->cue.MarkMoved();
     started = {};
@@ -1072,11 +1074,44 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     return !hasChanged || isOver();
 }
 
-// Only one item at a time can have the port of a datagram feed. What plays is over, and its last picture stands.
+bool ItemStarter::TakePort(IUnknown* object, std::string_view target) {
+    if (ListLocks::IsInAnyStep()) return false;
+    Item item, next;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "TakePort");
+        if (!hold) return false;
+        item = list_.items.FindListItem(object);
+        next = list_.items.Next();
+    }
+    const bool isSooner = item && (item == WithoutCommand(list_.items.Current()) || item->Record()->startsSoon > 0);
+    if (!isSooner || !next || next == item) return false;
+    bool hasLeft = LeavePort(next, target);
+    for (const BreakList::Entry& entry : next->Breaks().Entries()) hasLeft |= LeavePort(entry.item, target);
+    return hasLeft;
+}
+
+// It is called again until its turn, as if its sender had hung up.
+bool ItemStarter::LeavePort(const Item& item, std::string_view target) {
+    if (const NestedList nested(item); nested) {
+        const Item source = nested.Source();
+        return source && nested->starter.LeavePort(source, target);
+    }
+    if (item->IsCommand() || !SharePort(ToUtf8(item->Path()), target)) return false;
+    ItemOpening& opening = item->Record()->opening;
+    const bool hasPort = item->Phase() > ePP_Closed || opening.Get().isUnderWay;
+    if (!hasPort || PlaysElsewhere(item) || list_.switcher.IsOnAir(item)) return false;
+    opening.Note(Z_E_BUSY);    // first: it isn't called again at once
+    RestItem(item, false);
+    return true;
+}
+
+// What plays is over, and its last picture stands.
 void ItemStarter::TakePortOver(const Item& next) {
     const Item ended = list_.GetPlayingItem();
     ItemOpening& opening = next->Record()->opening;
-    if (opening.Get().result != Z_E_BUSY || !ended || ended == next || !IsRemote(ended)) return;
+    if (opening.Get().result != Z_E_BUSY || !ended || ended == next) return;
+    if (!IsRemote(ended) && !ended->IsPlaylistItem())
+        return;    // a list that has ended with a feed may begin otherwise
     RestItem(ended, false);
     opening.Forget();
     OpenOnPool(next, requests_);

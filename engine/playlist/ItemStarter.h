@@ -156,6 +156,10 @@ public:
     // how long it has been due, 100 ns. `isDueNow`: the first call for this turn, which tries it again.
     bool IsOnItsWay(const ItemList::Item& item, int64_t late, bool isDueNow);
 
+    // Only one item at a time can have the port of a datagram feed. `object`, an item or what plays in one, needs that
+    // of `target`: the next item waits without it, unless that comes sooner. True: it had it.
+    bool TakePort(IUnknown* object, std::string_view target);
+
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
 
@@ -228,6 +232,7 @@ private:
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
     void TakePortOver(const ItemList::Item& next);
+    bool LeavePort(const ItemList::Item& item, std::string_view target);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);

@@ -5,6 +5,18 @@
 #include "proptree/TargetText.h"
 
 namespace nolvaret {
+namespace {
+
+std::string_view PortOf(std::string_view url) {
+    const size_t scheme = url.find("://");
+    if (scheme == url.npos) return {};
+    url = url.substr(scheme + 3);
+    url = url.substr(0, url.find_first_of("/?"));
+    const size_t colon = url.rfind(':');
+    return colon == url.npos ? std::string_view() : url.substr(colon + 1);
+}
+
+}    // namespace
 
 bool IsObjectUrl(std::string_view target, std::string* rest) {
     return SplitAndMatchKey(target, "nolvaret", nullptr, rest) || SplitAndMatchKey(target, "nr", nullptr, rest);
@@ -18,6 +30,10 @@ bool IsRemoteTarget(std::string_view target) {
 bool IsStreamUrl(std::string_view target) {
     std::string scheme;
     return SplitAndMatchKey(target, {}, &scheme) && (scheme == "rtmp" || scheme == "udp" || scheme == "rtsp");
+}
+
+bool SharePort(std::string_view a, std::string_view b) {
+    return a == b || (!PortOf(a).empty() && PortOf(a) == PortOf(b));
 }
 
 }    // namespace nolvaret

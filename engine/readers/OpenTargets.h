@@ -14,4 +14,7 @@ bool IsRemoteTarget(std::string_view target);
 // From a network, so that it can't be opened a second time while it plays.
 bool IsStreamUrl(std::string_view target);
 
+// Both are the same feed, or come to the same port, which only one can have unless they are multicast.
+bool SharePort(std::string_view a, std::string_view b);
+
 }    // namespace nolvaret

@@ -1021,6 +1021,39 @@ TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
     EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
 }
 
+// That one is open first, and waits. What comes on air before it needs the port sooner.
+TEST(RemoteItem, TakesThePortFromTheNextItem) {
+    const Patience patience;
+    const int port = stream_server::FreePort();
+    stream_server::DatagramSender sender(ReadWholeFile(MakeClip({.name = "signal.ts", .firstNumber = 300})), port, 4);
+    const std::string url = "udp://127.0.0.1:" + std::to_string(port);
+    for (const std::string way : {"break", "news", "in a nested list"}) {
+        SCOPED_TRACE(way);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const bool isNested = way == "in a nested list";
+        const ComPtr<IZItem> item = list.Add(isNested ? "" : LongFilm(), isNested ? "playlist" : Pictures(0, 74));
+        if (isNested) item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 74)));
+        const auto next = list.Add(url, "out=1").As<IZObject>();
+        ASSERT_EQ(list.Start(), S_OK);
+        WaitUntil([&] {
+            eZState state = eZS_Closed;
+            return SUCCEEDED(next->ObjectStateGet(&state)) && state > eZS_Stopped;
+        });
+        if (way == "break")
+            EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(2, nullptr, BStr(url), u"out=1", nullptr), S_OK);
+        else if (way == "news")
+            EXPECT_EQ(item->FileNameSet(BStr(url), u"change_type=break out=1"), S_OK);
+        else
+            EXPECT_EQ(item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(url), u"out=1"), S_OK);
+        list.record.WaitForEvent("EOL");
+        const auto frames = list.record.Frames();
+        const auto shown = std::ranges::count_if(
+            frames, [](const Record::Entry& frame) { return frame.number >= 300 && !(frame.flags & eZFF_Pause); });
+        EXPECT_GT(shown, 40) << list.Runs();    // both times
+    }
+}
+
 TEST(RemoteItem, CantPlayItsOwnList) {
     TestList studio, relay;
     studio.object->ObjectNameSet(u"studio ring");
