@@ -132,6 +132,7 @@ private:
     HRESULT PassThrough(Input& input);
     HRESULT SendSoundOnly(const Input& input);
     HRESULT SendBlocks(const Input& input, bool isEnd);
+    void SendSoundRest();
     HRESULT SendFrame(Input& input);
 
     double SoundSpeed(const Input& input) {
@@ -232,6 +233,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
     // What it answers is for the reader: a frame that it doesn't take comes again.
     if (input.mode == Mode::OnInput && owner_.FeedsList()) input.mode = Mode::Direct;
+    if (StartsStretch(input.time.eFFlags)) SendSoundRest();    // of what is interrupted, which goes on behind it
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
     if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input)) {
         const FramePlanner before = planner_;
@@ -382,7 +384,7 @@ void CActiveAVConverter::State::Finish() {
     SendKept();
     Release(feeder->RunningMode().value_or(Mode::OnInput));
     unsent_.reset();
-    if (std::unique_ptr<KeptInput> rest = std::move(soundRest_)) SendBlocks(rest->Get(), true);
+    SendSoundRest();
 }
 
 // A locked live source sets the pace itself, unless frames are to come at any price; for an unlocked one the pacing
@@ -593,6 +595,10 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     uint32_t& flags = soundRest_->input.time.eFFlags;
     flags = WithoutBreak(flags);
     return hr;
+}
+
+void CActiveAVConverter::State::SendSoundRest() {
+    if (std::unique_ptr<KeptInput> rest = std::move(soundRest_)) SendBlocks(rest->Get(), true);
 }
 
 // isEnd: no more sound follows.

@@ -423,6 +423,34 @@ TEST_F(ConvertSound, SoundAloneGoesOnUntilItsLastFrameIsOver) {
     }
 }
 
+// It goes on behind that with what follows. Only its last milliseconds pass into what fills the frame.
+TEST_F(ConvertSound, SoundAloneIsHeardUpToWhatInterruptsIt) {
+    constexpr size_t kSamples = 3 * 1920, kFade = 120;    // of three and a half frames
+    for (double rate : {0.0, 25.0}) {                     // of the other film's pictures; 0: it has none
+        const auto own = MakeObject<Player>(), other = MakeObject<Player>();
+        own->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+        Z_AV_PROPS props{};
+        props.audProps = {1, 48000, 16, 0};
+        props.vidProps.dblRate = 30000.0 / 1001;
+        std::vector<int16_t> film(kSamples);
+        for (size_t i = 0; i < kSamples; ++i) film[i] = Source::ValueAt(int64_t(i));
+        ComPtr<IZFFrame_I> frame, news;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, int(kSamples), film.data(), frame.Put()), S_OK);
+        const Z_TIME time{0, 1200000, {}, eZFF_Break};
+        frame->FrameTimeSet(&time);
+        own->Put(frame.Get());
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, 1920, film.data(), news.Put()), S_OK);
+        news->FrameTimeSet(&time);
+        if (rate > 0) news = Source(Video(rate)).Next();
+        own->converter.ConvertAndOutputFrame(u"news", other->Identity(), news.Get());
+        std::vector<int16_t> heard;
+        for (const Sent& sent : own->WaitFor(4))
+            for (int16_t sample : sent.Sound()) heard.push_back(sample);
+        const auto [left, right] = std::ranges::mismatch(film, heard);
+        EXPECT_GE(left - film.begin(), int(kSamples - kFade)) << rate;
+    }
+}
+
 // Neither do their lengths fit into 100 ns, nor does a converter of sample rates give back at once all that it gets.
 TEST_F(ConvertSound, SoundAloneHasNoGapsInItsTimes) {
     for (int rate : {44100, 48000}) {
