@@ -200,7 +200,8 @@ void CCoZFile::NewsEnd_I() {
         Hold hold(playLock_);
         ++departures_;
     }
-    if (opensNews_) readers_.EndOpening(FileReaders::kIncoming);
+    // In a step of its list, which doesn't wait for their disk.
+    if (opensNews_) CloseLater({readers_.TakeOpening(FileReaders::kIncoming)});
 }
 
 void CCoZFile::FilmLeft_I(int32_t isOver) {

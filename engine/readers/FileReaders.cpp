@@ -411,9 +411,13 @@ void FileReaders::EndOpenings() {
 }
 
 void FileReaders::EndOpening(int32_t index) {
+    if (const ComPtr<IZPacker_I> reader = TakeOpening(index)) reader->PackerClose_I();
+}
+
+ComPtr<IZPacker_I> FileReaders::TakeOpening(int32_t index) {
     SlotState& state = states_[PlaceOf(index)];
     ++state.request;
-    if (const ComPtr<IZPacker_I> reader = state.opening.Detach()) reader->PackerClose_I();
+    return state.opening.Detach();
 }
 
 std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {

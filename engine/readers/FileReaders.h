@@ -147,7 +147,8 @@ public:
     bool IsOpening() const { return openings_ > 0; }
     // What is being opened comes too late: it gives E_ABORT, at once, and gets into no slot. Any thread; takes no lock.
     void EndOpenings();
-    void EndOpening(int32_t index);    // only that one
+    void EndOpening(int32_t index);                   // only that one
+    ComPtr<IZPacker_I> TakeOpening(int32_t index);    // the same, when the caller has closed it
 
     // Opens a reader that is to follow the current one in its slot. The caller puts it there.
     HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenReader(reader, &successor_); }

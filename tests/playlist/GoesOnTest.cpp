@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "playlist/Stretch.h"
+#include "readers/ReaderFile.h"
 #include "tests/playlist/Impatience.h"
 #include "tests/playlist/PictureRuns.h"
 #include "tests/server/ServerTools.h"
@@ -947,6 +948,54 @@ TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
         if (frame.number == 20) CCoZFile::usualOpening = std::chrono::hours(1);
     };
     EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
+    EXPECT_EQ(set.get(), E_ABORT);
+}
+
+// A reader whose disk doesn't answer before this list shows picture 50. Its closing waits for that too.
+class HungReader final : public ComObject<HungReader, IZPackerImpl, ReaderFile> {
+public:
+    using Exposes = Interfaces<IZPacker_I, IZFile>;
+    explicit HungReader(Record list) : list_(std::move(list)) {}
+    IUnknown* Identity() override { return ComObject::Identity(); }
+    PropertyTree& Tree() override { return tree_; }
+
+    HRESULT PackerOpen_I(IUnknown*) override {
+        opens = true;
+        return PackerClose_I();
+    }
+    HRESULT PackerClose_I() override {
+        list_.WaitUntil([](auto& entries) { return std::ranges::count(entries, 50, &Record::Entry::number) > 0; });
+        return E_ABORT;
+    }
+    HRESULT FilePosSet(double, double) override { return E_NOTIMPL; }
+    HRESULT FileInOutGet(double*, double*, double*) override { return E_NOTIMPL; }
+    HRESULT FileFrameGet(double, double, IZFrame**) override { return E_NOTIMPL; }
+
+    static inline std::atomic<bool> opens{false};
+
+private:
+    Record list_;
+    PropertyTree tree_;
+};
+
+TEST(RunningList, GoesOnBeforeTheDiskOfLateNewsAnswers) {
+    const Impatience impatience;
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24)), next = list.Add(LongFilm(), Pictures(50, 54));
+    std::future<HRESULT> set;
+    AtPicture(list, 5, [&] {
+        for (eZState state = eZS_Closed; state != eZS_Running;) next.As<IZObject>()->ObjectStateGet(&state);
+        static std::optional<Record> record;
+        record = list.record;
+        RegisterClasses({{CLSID_ZDecoderReader, [](IUnknown*, const GUID& id, void** object) {
+                              return MakeObject<HungReader>(*record)->QueryInterface(id, object);
+                          }}});
+        set = std::async(std::launch::async,
+                         [&] { return film->FileNameSet(BStr(LongFilm()), BStr("change_type=break")); });
+        while (!HungReader::opens) std::this_thread::yield();
+        RegisterClasses({{CLSID_ZDecoderReader, CreateObject<ZDecoderReader>}});
+    });
+    EXPECT_EQ(list.Play(), "0-24 50-54");
     EXPECT_EQ(set.get(), E_ABORT);
 }
 
