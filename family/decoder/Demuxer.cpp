@@ -199,7 +199,7 @@ int Demuxer::EndsWait(void* self) {
 
 void Demuxer::Step() {
     Steps::Read();
-    steppedAt_ = NowMs();
+    if (!file_ || !file_->Fails()) steppedAt_ = NowMs();
 }
 
 void Demuxer::SetDeadline(double milliseconds) {
@@ -592,7 +592,7 @@ void Demuxer::NoteArrival(int64_t byte) {
 // It comes no faster than it plays. What is sent at once would be the same at the next call.
 bool Demuxer::IsLive() const { return pace_.IsLive(NowMs() * kMillisecond); }
 
-// A decoder waits for a read that the disk has left without an answer for too long.
+// A decoder waits for data, and the disk has given none for too long, whatever it has answered.
 bool Demuxer::IsDiskSilent() const {
     return isReading_ && !isNetwork_ && !IsRemote(target_) && NowMs() - steppedAt_ > options_->readFileWait.Get() &&
            IsAwaited();

@@ -248,7 +248,7 @@ private:
     bool isInRow_ = true, hasJoint_ = false;
     int readingMain_ = -1;                             // its copy of main_
     std::atomic<int64_t> deadline_{0}, askedAt_{0};    // ms: of the read that is under way
-    std::atomic<int64_t> steppedAt_{0};                // ms: when it last went on
+    std::atomic<int64_t> steppedAt_{0};                // ms: when it last went on, other than by an error
     std::atomic<bool> isReading_{false};               // and doesn't wait for room or a command
     std::atomic<bool> leavesOutLate_{false};
 

@@ -137,17 +137,20 @@ bool FileInput::AwaitMoreThan(int64_t size) {
     return isThere;
 }
 
-bool FileInput::WaitForDisk() {
-    const int64_t now = ProcessClock().GetTime();
-    if (failsSince_ == 0) failsSince_ = now;
-    if (interrupted_() || (now - failsSince_ >= longestError_ && isAwaited_())) return false;
+bool FileInput::WaitForDisk(int64_t askedAt) {
+    if (failsSince_ == 0) failsSince_ = askedAt;
+    const bool isLost = ProcessClock().GetTime() - failsSince_ >= longestError_ && isAwaited_();
+    if (isLost && longestError_ > 0) lostAt_ = position_;
+    if (isLost || interrupted_()) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return true;
 }
 
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
+    if (input.position_ == input.lostAt_) return AVERROR(EIO);
     for (;;) {
+        const int64_t askedAt = ProcessClock().GetTime();
         input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
         const int64_t beforeGap = input.gapFrom_ - input.position_;
@@ -160,7 +163,7 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
             input.failsSince_ = 0;
             return static_cast<int>(got);
         }
-        if (error && error != EINTR && !input.WaitForDisk()) return AVERROR(error);
+        if (error && error != EINTR && !input.WaitForDisk(askedAt)) return AVERROR(error);
         if (got == 0 && !input.WaitForMore()) return AVERROR_EOF;
     }
 }

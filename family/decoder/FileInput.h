@@ -39,13 +39,14 @@ public:
     void Follow(int64_t maxWait, bool isAhead = false) {
         maxWait_ = maxWait;
         isAhead_ = isAhead;
+        lostAt_ = -1;
     }
     // The same wait, for more than that.
     bool AwaitMoreThan(int64_t size);
-    // How long the next reads try again when the disk or the network folder answers with an error; reading ahead does
-    // so for as long as it takes.
+    // How long the next reads try again when the disk or the network folder answers with an error, however late;
+    // reading ahead does so for as long as it takes.
     void Endure(int64_t errors) { longestError_ = errors; }
-    bool Fails() const { return failsSince_ != 0; }    // the last read has failed for good
+    bool Fails() const { return failsSince_ != 0; }    // the last answer was an error
 
     // ---- Any thread ----
     int64_t Size();
@@ -56,7 +57,7 @@ private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
-    bool WaitForDisk();
+    bool WaitForDisk(int64_t askedAt);
     void Look();
 
     std::function<bool()> interrupted_, isAwaited_;
@@ -70,6 +71,7 @@ private:
     bool isAhead_ = false;
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
+    int64_t lostAt_ = -1;       // this byte can't be read, though FFmpeg asks for it again at once
 
     std::atomic<int64_t> size_{0};
     std::atomic<int64_t> changed_{0};    // on the steady clock: when we saw it grow, or when it was last written before

@@ -26,7 +26,8 @@ using namespace nolvaret;
 namespace {
 
 std::atomic<bool> hangs{false}, settingsHang{false};
-std::atomic<int> asked{0};    // for a file that hangs
+std::atomic<int> asked{0};          // for a file that hangs
+std::atomic<int> errorsAfter{0};    // ms: so long reading one takes, and then fails; 0: it doesn't
 
 void WaitForDisk(std::string_view path) {
     if (path.find("hung") != path.npos) {
@@ -79,8 +80,14 @@ extern "C" __attribute__((visibility("default"))) int open(const char* path, int
 
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
     char path[PATH_MAX] = "";
-    if (hangs && readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
+    const int late = errorsAfter;
+    if ((hangs || late) && readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
         WaitForDisk(path);
+    if (late && std::string_view(path).find("hung") != std::string_view::npos) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(late));
+        errno = EIO;
+        return -1;
+    }
     return syscall(SYS_pread64, file, to, size, from);
 }
 
@@ -390,6 +397,24 @@ TEST(HungDisk, CostsNothingAtABreakThatIsOpen) {
     hangs = false;
     hangs.notify_all();
     EXPECT_EQ(runs, "0-124");
+}
+
+// Each error comes just before the time is over that a film may be without data.
+TEST(HungDisk, ThatAnswersWithLateErrorsHasNoMoreTimeThanASilentOne) {
+    const std::string film = MakeClip({.name = "hung.mkv", .frames = 100, .sound = "-c:a pcm_s32le"});
+    for (const bool hasNext : {true, false}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> item = list.Add(film, "read_file.max_wait=1100 file.buffer_max=0.4");
+        item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+        if (hasNext) list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
+        AtPicture(list, 25, [] { errorsAfter = 1000; });
+        const std::string runs = list.Play();
+        errorsAfter = 0;
+        EXPECT_THAT(runs, testing::MatchesRegex(hasNext ? "0-[3-8][0-9] 600-604" : "0-[3-8][0-9]"));
+        EXPECT_LT(list.record.Frames().size(), 130u) << runs;    // the last picture hasn't stood for three seconds
+    }
 }
 
 // As the list around a nested one sends it to its start before its next turn.
