@@ -64,10 +64,10 @@ private:
         Clock::time_point at;
     };
 
-    // When it last answered, if that ended a silence; else no time.
+    // When it last gave the film, if that ended a silence; else no time.
     Clock::time_point CameBack() const REQUIRES(lock_) {
-        const bool wasSilent = found_ && IsAnswered() && found_->at - asked_ >= std::chrono::seconds(1);
-        return wasSilent ? found_->at : Clock::time_point();
+        const bool cameBack = found_ && IsAnswered() && found_->film && found_->at - asked_ >= std::chrono::seconds(1);
+        return cameBack ? found_->at : Clock::time_point();
     }
     bool IsAnswered() const REQUIRES(lock_) {
         return !answer_.valid() || answer_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
