@@ -19,6 +19,12 @@ bool IsAhead(int64_t time, int64_t now) { return InMilliseconds(time) >= InMilli
 
 bool IsDaily(const ScheduleEntry& entry) { return IsTimeOfDay(entry.time); }
 
+// Which of its times was the last one.
+int64_t PassedTime(const ScheduleEntry& entry, bool comes) {
+    if (!comes) return entry.next;
+    return IsDaily(entry) ? entry.next - kDay : kNoTime;
+}
+
 bool HasPassedToday(int64_t time, int64_t now) {
     return now - time < (time / kDay == now / kDay ? 12 * kHour : 6 * kHour);
 }
@@ -45,10 +51,9 @@ void Timetable::Add(IZItem* item, const StartTime& start, int64_t now) {
     entry.start = start;
     entry.time = FileTimeToDateTime(start.time);
     const bool comes = Plan(entry, now);
-    if (!start.leader && (IsDaily(entry) || !comes)) {
-        const int64_t last = comes ? entry.next - kDay : entry.next;
-        entry.began = OnPresentClock(last, start.isSecond.value_or(false));
-    }
+    const int64_t passed = PassedTime(entry, comes);
+    if (!start.leader && passed != kNoTime) entry.began = OnPresentClock(passed, start.isSecond.value_or(false));
+    if (start.kind == StartTime::Break) entry.last = passed;    // it has come with its item, or is missed
     Insert(std::move(entry), comes);
 }
 
@@ -156,6 +161,7 @@ bool Timetable::TakeRun(IZItem* item, int64_t now) {
     const int64_t time = comes && left == 0 ? entry->due - kDay : entry->due;    // a day ago, when that has passed
     if (entry->ranAt != kNoTime && entry->ranAt > time - kMoment) return false;
     entry->CountRun(now);
+    entry->last = PassedTime(*entry, comes);
     if (const ScheduleEntry* leader = Find(entry->start.leader)) {
         entry->round = leader->round;
         PlanAgain({*entry}, now);
@@ -235,6 +241,7 @@ int64_t Timetable::StartMoment(IZItem* item, int64_t now) {
 }
 
 void Timetable::PassTo(IZItem* item, int64_t now) {
+    if (ScheduleEntry* entry = Find(item)) entry->last = PassedTime(*entry, coming_.contains(entry->due));
     auto indexOf = [](IZItem* of) {
         int32_t index = -1;
         of->ItemPosGet(nullptr, &index);
@@ -277,8 +284,9 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
         if (entry.start.leader) continue;
         const int64_t passed = passedTime(entry);
         const bool isItem = entry.start.kind == StartTime::Item;
+        const bool hasBegun = entry.runCount > 0 || entry.last != kNoTime;
         // What follows it keeps its distance. But a clock that was slow is right about all that it has passed over.
-        if (entry.began != kNoTime) entry.began += entry.ranAt == kNoTime ? jump.byZone : std::min(shift, jump.byZone);
+        if (entry.began != kNoTime) entry.began += hasBegun ? std::min(shift, jump.byZone) : jump.byZone;
         for (int64_t* run : {&entry.last, &entry.ranAt})
             if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
@@ -295,7 +303,7 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
         if (jump.byZone < 0 && !wasFast && !comes && today >= jump.to && today < jump.from) entry.last = today;
         if (!comes && Plan(entry, jump.to)) {
             comes = true;
-            if (!IsDaily(entry) && entry.runCount == 0) entry.began = kNoTime;    // else what it began goes on
+            if (!IsDaily(entry) && !hasBegun) entry.began = kNoTime;    // else what it began goes on
         }
         Insert(std::move(entry), comes);
     }

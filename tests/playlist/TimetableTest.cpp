@@ -120,6 +120,28 @@ TEST_F(TimetableTest, FollowsAClockThatIsSet) {
     EXPECT_EQ(Coming(), everything);
 }
 
+// The list came to them in its order, or started with them.
+TEST_F(TimetableTest, ASmallStepBackRepeatsNothingThatCameLate) {
+    for (const char* time : {"12:00:00", "2024/02/28 12:00:00"}) {
+        SCOPED_TRACE(time);
+        table = {};
+        items.clear();
+        now = At("2024/02/28 12:00:01");
+        IZItem* film = Add(time, StartTime::Item);
+        IZItem* command = AddEntry({.kind = StartTime::Item, .time = At(time), .isCommand = true});
+        IZItem* follower = Follow(film, 4 * kSecond);
+        table.PassTo(film, now);
+        Add(time, StartTime::Break);    // in the film
+        EXPECT_TRUE(table.TakeRun(command, now));
+        now = At("2024/02/28 12:00:03");
+        JumpTo("2024/02/28 11:59:53");
+        EXPECT_EQ(table.UntilStart(follower, now), kSecond);
+        EXPECT_EQ(table.ComingUntil(now + kMinute), std::vector{ComPtr(follower)});
+        JumpTo("2024/02/28 11:58:00");    // it was wrong
+        EXPECT_EQ(table.ComingUntil(At("2024/02/28 12:00:00") + kMillisecond).size(), items.size());
+    }
+}
+
 // Also when its entry has come too late for the first one. A date that is given then means the second.
 TEST_F(TimetableTest, ATimeOfDayIsOnceInTheHourThatComesTwice) {
     now = At("2024/02/28 12:40:00");
