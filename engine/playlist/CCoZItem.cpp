@@ -541,6 +541,8 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
         if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) ItemTimeWithBreaks(playing->Position(), true);
     }
     const int64_t timeOnAir = FindTimeOnAir(range_.Get());
+    const NestedList nested(this);
+    times_->endsAt = nested ? nested->items.EndTime(range_.Get().in, range_.Get().out) : kNoTime;
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
     times_->playDuration = range.duration;

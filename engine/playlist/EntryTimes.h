@@ -25,6 +25,8 @@ struct alignas(64) EntryTimes {
     std::atomic<int32_t> index{-1};          // in no list
     std::atomic<int64_t> playDuration{0};    // this and the next two are copies from the item's PlayRange
     std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see CCoZItem::TimeOnAir
+    std::atomic<int64_t> endsAt{kNoTime};    // a nested list: see ItemList::EndTime
+    std::atomic<int64_t> waits{0};           // how long nested lists wait for their items since the last start time
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
     std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it

@@ -282,6 +282,28 @@ int64_t ItemList::TimeOnAir(int64_t begin, int64_t length) const {
     return time;
 }
 
+int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
+    ListHold hold(locks_, LockMode::Read, "EndTime");
+    for (int32_t index = hold ? Count() - 1 : -1; index >= 0; --index) {
+        const EntryTimes& times = *times_[index];
+        const int64_t offset = times.offset, behind = offset + DurationAt(index);
+        if (times.isSkipped || items_[index]->IsCommand() || offset >= end || behind <= begin) continue;
+        if (times.endsAt != kNoTime) return times.endsAt + TimeOnAir(behind, end - behind);
+        if (times.leads) return times.start.Get().time + TimeOnAir(offset, end - offset);
+    }
+    return kNoTime;
+}
+
+// From the start of this entry to its end. A start time inside a nested list may cut what plays there, or let it wait.
+void ItemList::PassEntry(int32_t index, int64_t* time, int64_t* waits) const {
+    const int64_t length = TimeOnAirAt(index), end = times_[index]->endsAt;
+    const bool isTimed = end != kNoTime && !times_[index]->isSkipped;
+    const int64_t left = isTimed ? ((end - *time) % kDay + kDay) % kDay : length;    // either may be a time of day
+    const bool hasPassed = left > kDay / 2;
+    if (isTimed && !hasPassed) *waits += std::max<int64_t>(left - length, 0);
+    *time += isTimed && hasPassed ? length : left;
+}
+
 bool ItemList::IsCounted(const Item& item) const {
     ListHold hold(locks_, LockMode::Read, "IsCounted");
     const int32_t index = hold ? IndexOf(item) : -1;
@@ -334,7 +356,9 @@ bool ItemList::IsTimeKnown(int32_t index) const {
 void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders) {
     const Item before = At(first - 1);
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
-    int64_t time = before ? before->StartTime().Followed() + TimeOnAirAt(first - 1) : FindListStart();
+    int64_t time = before ? before->StartTime().Followed() : FindListStart();
+    int64_t waits = before ? before->Times().waits.load() : 0;
+    if (before) PassEntry(first - 1, &time, &waits);
     ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
                                                                   : ItemStartTime::Leader{};
@@ -357,18 +381,20 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             leader = index;
             leaderTime = times.start.AsLeader();
             time = start.time;
+            waits = 0;
             isKnown = true;
         }
+        times.waits = waits;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;
         const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_ && isKnown;
         const bool followed = times.follows;
         if (follows != followed) times.follows = follows;
         if (follows && (hasMoved || !followed || hasNewLeaders || item == changed.Get()))
-            followers.push_back({item, time});
+            followers.push_back({item, time, waits});
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
-        time += TimeOnAirAt(index);
+        PassEntry(index, &time, &waits);
         isKnown = isKnown && HasLength(index);
     }
     duration_ = offset;

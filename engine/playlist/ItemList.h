@@ -79,6 +79,8 @@ public:
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     // How long it takes to play that part of a pass, with the items' own rates.
     int64_t TimeOnAir(int64_t begin, int64_t length) const;
+    // When that part ends by the last item in it that starts at a time of its own; kNoTime: there is none.
+    int64_t EndTime(int64_t begin, int64_t end) const;
     bool KnowsTo(int64_t time) const;          // what lies there: the lengths of all films before it
     bool IsCounted(const Item& item) const;    // with the length that it has now
     int64_t InPoint() const { return ToRefTime(in_.Get()); }
@@ -111,6 +113,7 @@ private:
     void MarkRemoved(const Item& item);
     int64_t DurationAt(int32_t index) const;
     int64_t TimeOnAirAt(int32_t index) const;
+    void PassEntry(int32_t index, int64_t* time, int64_t* waits) const;
     int64_t FindListStart();
     int32_t LeaderBefore(int32_t index) const;
     bool HasLength(int32_t index) const;

@@ -42,8 +42,8 @@ void Scheduler::MoveEntries(IZItem* leader, int64_t leaderTime, const std::vecto
     const int64_t now = ReadClock();
     bool isSoon = false;
     moves_.reserve(followers.size());
-    for (const auto& [item, time] : followers) {
-        moves_[item] = {{StartTime::Follower, time, leader, time - leaderTime}, now, ++moveCount_};
+    for (const auto& [item, time, waits] : followers) {
+        moves_[item] = {{StartTime::Follower, time, leader, time - leaderTime - waits}, now, ++moveCount_};
         isSoon |= ((time - now) % kDay + kDay) % kDay < kLead + kWatchPeriod;    // by the time of day alone
     }
     if (isSoon) thread_.Signal();    // it runs: these times follow from an entry that was added

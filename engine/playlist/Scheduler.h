@@ -41,6 +41,7 @@ public:
     struct Follower {
         IZItem* item;
         int64_t time;
+        int64_t waits;    // so much earlier it may play
     };
     void MoveEntries(IZItem* leader, int64_t leaderTime, const std::vector<Follower>& followers);
     bool SchedulerRemoveEntry(IZItem* item);    // false: it had none

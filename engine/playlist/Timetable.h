@@ -94,7 +94,8 @@ public:
     void LeaveRun(IZItem* item);
     // Another item starts at the time that this one has too, so nothing follows it before the list comes to it.
     void LeaveTurn(IZItem* item, int64_t now);
-    // The list plays this item. The followers up to it have had their turn, whether they have played or were skipped.
+    // The list plays this item, so that its last time has run. The followers up to it have had their turn, whether they
+    // have played or were skipped.
     void PassTo(IZItem* item, int64_t now);
 
     // The clock was set. Of the list's own start times that it has passed over the last one is due at once, with the

@@ -123,6 +123,28 @@ TEST_F(Schedule, AnAutomaticStartCountsTheTimeThatAFilmTakesAtItsOwnRate) {
     }
 }
 
+TEST_F(Schedule, AnAutomaticStartBehindANestedListCountsTheStartTimesInside) {
+    const ComPtr<IZItem> first = Add("red", "out=10"), nested = Add("", "playlist"), next = Add("blue", "out=5");
+    ComPtr<IZItem> cut, timed;
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr("green"), u"out=10", nullptr, cut.Put());
+    nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr("white"), u"out=20", nullptr, timed.Put());
+    StartAt(first, "13:00:00");
+    next->ItemStartTimeSet(nullptr, eZST_Auto);
+    Task("13:00:37", "task");
+    const struct {
+        const char *time, *want;
+    } cases[] = {{"13:00:15", "[13:00:00 red][13:00:35 blue][13:00:37 task]"},
+                 {"2024/05/17 13:00:16", "[13:00:00 red][13:00:36 blue][13:00:37 task]"},
+                 {"12:59:00", "[13:00:00 red][13:00:37 task][13:00:40 blue]"},     // has passed by then
+                 {"13:00:30", "[13:00:00 red][13:00:37 task][13:00:50 blue]"}};    // the nested list waits for it
+    for (const auto& c : cases) {
+        StartAt(timed, c.time);
+        for (int left = 2000; left > 0 && Coming() != c.want; --left)    // the outer list hears of it later
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(Coming(), c.want) << c.time;
+    }
+}
+
 TEST_F(Schedule, AnItemKeepsItsTimeWhileThatIsSwitchedOff) {
     Add("red", "out=10");
     const ComPtr<IZItem> item = Add("green", "out=20");
