@@ -294,6 +294,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
 
     RebaseReason reason;
     RebaseState before, after;
+    double rateBefore;
     Z_TIME output;
     {
         Hold hold(timeLock_);
@@ -304,13 +305,15 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
         before = line_;
         output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);
         after = line_;
+        rateBefore = std::exchange(frameRate_, props.vidProps.dblRate);
     }
     time.rtStartTime = output.rtStartTime;
     time.rtEndTime = output.rtEndTime;
     // The sender's cuts and pauses are none for us, its frames come on as before: at each new stretch, and each repeat
-    // is one, a change of the frame rate would round anew, and sound and pictures drift apart.
+    // is one, a change of the frame rate would round anew, and sound and pictures drift apart. Only a new rate of its
+    // own begins one: else the pictures behind it could lie between two frames of our output, and beside their sound.
     time.eFFlags = WithoutBreak(time.eFFlags & ~(eZFF_Pause & ~eZFF_Break));
-    if (reason == RebaseReason::First) time.eFFlags = WithBreak(time.eFFlags);
+    if (reason == RebaseReason::First || rateBefore != props.vidProps.dblRate) time.eFFlags = WithBreak(time.eFFlags);
     time.eFFlags &= ~eZFF_Last;
     int64_t duration = ToRefTime(duration_.Get());
     if (duration < time.rtEndTime)
@@ -334,6 +337,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     // Our time stands still while a break plays in our item, and until it starts.
     Hold hold(timeLock_);
     if (line_ == after) line_ = before;    // else it has been given another time
+    frameRate_ = rateBefore;
     followsGap_ = true;
     return hasPace == kStandsForTurn ? PACKER_E_NOT_NOW : hr;
 }

@@ -90,6 +90,7 @@ private:
     std::vector<Channel> channels_ GUARDED_BY(lock_);
     Lock timeLock_;    // frames of several channels get their times one after another
     RebaseState line_ GUARDED_BY(timeLock_);
+    double frameRate_ GUARDED_BY(timeLock_) = 0;    // of the last frame that was taken
     // The last frame was a repeat in a pause of the sender, or was dropped: the next one's time follows the line's end.
     bool followsGap_ GUARDED_BY(timeLock_) = false;
     std::atomic<bool> lastWasTaken_{false};    // by the file object

@@ -155,6 +155,7 @@ private:
     bool wasConverted_ = false;               // the last frame was converted
     double rate_ = 1;                         // at which it played
     const IUnknown* lastSender_ = nullptr;    // only to compare
+    double inputRate_ = 0;                    // of its last picture
     bool hasOddLengths_ = false;
     bool breakNext_ = false;      // the next output is a Break frame
     bool skippedNext_ = false;    // the input before the next one was skipped
@@ -218,7 +219,9 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (feeder->IsFlushing()) return S_OK;
 
     const bool isNewSender = std::exchange(lastSender_, sender) != sender;
-    if (isNewSender) feeder->sound.BeginNext();
+    // What a live source sends at another rate is another signal, also to the sound.
+    const double inputRate = input.props.vidProps.dblRate;
+    if (std::exchange(inputRate_, inputRate) != inputRate || isNewSender) feeder->sound.BeginNext();
     input.follows = !isNewSender && StartsStretch(input.time.eFFlags) && HasMark(frame, kFollowsTag);
     if (input.follows) input.time.eFFlags = WithoutBreak(input.time.eFFlags);
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))

@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <future>
 #include <latch>
+#include <map>
 #include <semaphore>
 #include <set>
 
@@ -1051,6 +1052,47 @@ TEST(RemoteItem, TakesThePortFromTheNextItem) {
         const auto shown = std::ranges::count_if(
             frames, [](const Record::Entry& frame) { return frame.number >= 300 && !(frame.flags & eZFF_Pause); });
         EXPECT_GT(shown, 40) << list.Runs();    // both times
+    }
+}
+
+// Also behind a film that ends between two frames of the output, whether the other list is read, sets the pace or
+// pushes.
+TEST(RemoteItem, HasTheSoundOfEachPictureBehindAnotherFrameRate) {
+    using Sounds = std::map<int, std::vector<uint8_t>>;
+    const std::string film = MakeClip({.name = "exact.mov", .frames = 30, .sound = "-c:a pcm_s16le"}),
+                      other = MakeClip({.frames = 22, .firstNumber = 300, .rate = 30000, .rateDivisor = 1001});
+    const auto play = [](const std::string& target, const std::string& parameters) {
+        OnePass list;
+        Z_VID_PROPS format{eZVF_Custom, eZFCC_UYVY, 320, 192, 0, eZI_Progressive, 5, 3, 25, eZST_Default, eZ3D_None};
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &format);
+        Sounds sounds;
+        list.Watch([&](IZFrame* frame) {
+            int32_t bytes = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAudioGetBytes(&bytes, &sound);
+            if (const int number = NumberOf(frame); number >= 0 && number < 300)
+                sounds[number] = {sound, sound + bytes};
+        });
+        list.Add(target, parameters);
+        EXPECT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        list.Close();
+        return sounds;
+    };
+    const Sounds own = play(film, "");
+    for (const auto& [pace, parameters] : {std::pair("3", ""), {"4", ""}, {"2", "rate_control=1"}}) {
+        SCOPED_TRACE(std::string(pace) + " " + parameters);
+        TestList studio;
+        studio.object->ObjectNameSet(u"studio of two rates");
+        studio.Set("object::background", "");
+        studio.Set("loop", "false");
+        studio.Set("rate_control", pace);
+        studio.Add(other);
+        studio.Add(film);
+        ASSERT_EQ(studio.Start(), S_OK);
+        const Sounds relayed = play("nr://studio of two rates", parameters);
+        EXPECT_GT(relayed.size(), 25);
+        for (const auto& [number, sound] : relayed) EXPECT_TRUE(sound == own.at(number)) << number;
     }
 }
 
