@@ -16,6 +16,7 @@
 #include "platform/system/WorkPool.h"
 #include "proptree/Merge.h"
 #include "proptree/TypedAccess.h"
+#include "proptree/XmlWriter.h"
 #include "readers/ImageTarget.h"
 
 namespace nolvaret {
@@ -26,7 +27,7 @@ using XMLParse::XMLNodePtr;
 constexpr std::string_view kItem = "cg-item", kBlock = "cg-block", kComposition = "cg-composition", kHide = "cg-hide",
                            kAfterBreaks = "cg-after-breaks";
 constexpr std::chrono::milliseconds kPictureLook{200};
-constexpr int32_t kBlockContent = -1;      // as a kind: of an element that belongs to a block
+constexpr int32_t kPart = -1;              // as a kind: an element that belongs to a block or composition
 constexpr double kJustBefore = -0.0001;    // as a show time: until the end
 constexpr double kTolerance = 0.2;         // on screen
 
@@ -38,6 +39,11 @@ std::optional<std::string> Attribute(const XMLNodePtr& node, std::string_view na
 bool IsRichText(const XMLNodePtr& node) { return node->CountChildrenFiltered() > 0; }
 
 bool HasContent(const XMLNodePtr& node) { return !node->GetValueText().empty() || IsRichText(node); }
+
+// Empty for an item's own title.
+std::string AnnouncedText(const XMLNodePtr& element, const XMLNodePtr& content) {
+    return content != element ? XMLParse::SaveToString(content, -1) : "";
+}
 
 // A value in a list of attributes, which knows no escapes.
 std::string Quoted(std::string value) {
@@ -126,7 +132,7 @@ public:
         for (const Groups::Group& block : blocks_.All()) CgItemApply(block.name, block.timing, block.timing);
         for (const Groups::Group& composition : compositions_.All()) CgCompositionApply(composition);
         for (const CgTold& gone : before_)
-            if (timing_ && gone.kind != kBlockContent) TakeOff(gone);
+            if (timing_ && gone.kind != kPart) TakeOff(gone);
         return std::move(told_);
     }
 
@@ -153,15 +159,18 @@ private:
         if (!composition && !block) return false;
         if (scene_.isPast) return true;
         Groups::Group& group = composition ? compositions_.Join(*composition, element) : blocks_.Join(*block, element);
-        if (!scene_.isEntering || !HasContent(content)) return true;
+        if (!scene_.isEntering) return true;
 
         const std::string own = element->GetName();
         const bool needsBlockName = !composition && own.find(':') == own.npos;
         const std::string name = Attribute(element, kItem).value_or(needsBlockName ? *block + ":" + own : own);
-        if (const CgTold told{.kind = kBlockContent, .name = name, .content = content};
-            !composition && Tell(told) == told)
-            return true;
-        const CgContent found = DetectCgItemType(content, scene_.basePath);
+        const CgTold part{.kind = kPart,
+                          .name = composition ? *composition + "::" + name : name,
+                          .content = content,
+                          .announced = AnnouncedText(element, content)};
+        if (!HasContent(content) && FindTold(part) == before_.end()) return true;
+        if (Tell(part) == part && !composition) return true;
+        const CgContent found = FindContent(content);
         if (composition)
             group.values += name + "::" + found.type + "=" + Quoted(found.value) + " ";
         else if (SetContent(BStr(name), found, 0) == Z_E_NO_ENTRY)
@@ -173,11 +182,20 @@ private:
         return engine_.CgItemSet(name, BStr(content.type), BStr(content.value), nullptr, ToCgMilliseconds(ramp));
     }
 
+    // Without a node: of a title that was emptied.
+    CgContent FindContent(const XMLNodePtr& content) const {
+        return content ? DetectCgItemType(content, scene_.basePath) : CgContent{"text", ""};
+    }
+
+    std::vector<CgTold>::iterator FindTold(const CgTold& title) {
+        return std::ranges::find_if(
+            before_, [&](const CgTold& other) { return other.kind == title.kind && other.name == title.name; });
+    }
+
     // Returns what was told of the same title before.
     std::optional<CgTold> Tell(const CgTold& title) {
         told_.push_back(title);
-        const auto known = std::ranges::find_if(
-            before_, [&](const CgTold& other) { return other.kind == title.kind && other.name == title.name; });
+        const auto known = FindTold(title);
         if (known == before_.end()) return std::nullopt;
         std::optional<CgTold> was = std::move(*known);
         before_.erase(known);
@@ -232,7 +250,10 @@ private:
                      .name = name,
                      .ramp = GetNodeAttribute(element, kCgTimeRamp, 0.0),
                      .content = hasContent ? content : nullptr,
-                     .hides = GetNodeAttribute(element, kHide, hasContent && show != 0)};
+                     .announced = AnnouncedText(element, content)};
+        const auto was = FindTold(title);
+        const bool isFilled = hasContent || (was != before_.end() && was->content);
+        title.hides = GetNodeAttribute(element, kHide, isFilled && show != 0);
         if (scene_.isPast && title.hides) return;
         if (scene_.isEntering) return EnterItem(std::move(title), element);
         Tell(title);
@@ -249,12 +270,11 @@ private:
         int32_t mode = PropsGetIntByName(element, kCgShow, title.content ? 1 : -1);    // -1: stays as it is
         const bool isTimed = mode > 0 || (mode < 0 && title.content);
         const Showing times = planned.From(scene_.position, scene_.rate);
-        if (Holds(was, title, times) || (was && !isTimed && was->content == title.content)) return;
+        if (Holds(was, title, times) || (was && !isTimed && was->HasContentOf(title))) return;
 
         const BStr name(title.name);
         const bool staysOn = was && isTimed && times.in == 0 && IsOn(*was);
-        if (staysOn && was->content != title.content)
-            SetContent(name, DetectCgItemType(title.content, scene_.basePath), times.ramp);
+        if (staysOn && !was->HasContentOf(title)) SetContent(name, FindContent(title.content), times.ramp);
         if (staysOn && IsHidden(name, *was)) return;
         timing_->CgItemTimingReset(name, kCgElement, 0);
         if (staysOn) {
@@ -263,7 +283,8 @@ private:
             const bool resumes = scene_.position != 0 || scene_.rate == 0 || was;
             if (resumes) engine_.CgItemHide(name, 0, 0);
             if (times.comesTooLate || (resumes && times.IsOver())) return;
-            if (title.content) mode = Fill(name, title.content, mode, times.ramp);
+            const bool isEmptied = was && was->content && !title.content;
+            if (title.content || (isEmptied && mode > 0)) mode = Fill(name, title.content, mode, times.ramp);
         }
         const double rampIn = staysOn ? 0 : times.ramp;
         if (mode > 0 && times.show > 0) {
@@ -297,7 +318,7 @@ private:
             mode = 1;
         else if (isOnScreen == (mode != 0))
             mode = -1;
-        SetContent(name, DetectCgItemType(content, scene_.basePath), mode < 0 && isOnScreen ? ramp : 0);
+        SetContent(name, FindContent(content), mode < 0 && isOnScreen ? ramp : 0);
         return mode;
     }
 

@@ -24,9 +24,11 @@ struct CgTold {
     double in = 0, show = 0, ramp = 0;    // in < 0: it doesn't come any more
     double rate = 1;
     XMLParse::XMLNodePtr content{};
-    std::string values{};    // of a composition
-    bool hides = true;       // with its item
+    std::string announced{};    // the content of another item, which may be corrected meanwhile
+    std::string values{};       // of a composition
+    bool hides = true;          // with its item
 
+    bool HasContentOf(const CgTold& other) const { return content == other.content && announced == other.announced; }
     bool operator==(const CgTold&) const = default;
 };
 

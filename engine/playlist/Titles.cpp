@@ -13,6 +13,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
+#include "proptree/XmlWriter.h"
 
 namespace nolvaret {
 namespace {
@@ -181,7 +182,8 @@ Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engin
     const PlayRange::Values range = item->Range();
     const int64_t out = Repeats(item) ? range.in : range.out;    // then it never ends
     const double rate = stands_ || NestedList::IsPaused(list_) ? 0 : item->RateIn(list_.Rate());
-    return {engine.Get(), TitlesOf(Upcoming()), range.in, out, rate};
+    const XMLParse::XMLNodePtr announced = TitlesOf(Upcoming());
+    return {engine.Get(), announced, announced ? XMLParse::SaveToString(announced, -1) : "", range.in, out, rate};
 }
 
 // A break is followed by the film that it interrupts, and no break is announced. Nothing follows the list's end, where

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <string>
 #include <vector>
 
 #include "platform/system/Lock.h"
@@ -29,8 +30,8 @@ public:
 
     // ---- Outside a step ----
 
-    // From time to time: another item follows by now, this one stands or ends at another time, or there is another
-    // generator.
+    // From time to time: another item follows by now or has other titles, this one stands or ends at another time, or
+    // there is another generator.
     void Review();
     // Before a frame of what is on air. News cover that as a break does, or have ended; or it has gone on by itself,
     // with another film or its next pass.
@@ -59,6 +60,7 @@ private:
     struct Basis {    // what the times and the announcements come from
         const ICgEngine* engine = nullptr;
         XMLParse::XMLNodePtr announced{};    // the titles of the item that follows
+        std::string announcedText{};         // the same as they read now
         int64_t in = 0, out = 0;
         double rate = 1;
 

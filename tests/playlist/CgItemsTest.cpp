@@ -150,6 +150,13 @@ TEST(CgItems, TellsOnlyWhatChanges) {
         {"<next><n cg-item='a'/></next>", {.next = "<n>Other</n>", .isHidden = true}, {"Set(a, text, Other, 0)"}},
         {"<next><n cg-item='a' cg-time-ramp=1 /></next>", {.next = ""}, {"Hide(a, 0, 1000)"}},
         {"<next><n cg-block='B'/></next>", {.next = ""}, {"Hide(B, 0, 0)"}},
+        {"<next><n cg-item='a'/></next>", {.next = "<n/>"}, {off}},
+        {"<next><n cg-item='a' cg-show=1 /></next>", {.next = "<n/>"}, {"Set(a, text, , 0)", timed("0, 0, 40, 0")}},
+        {"<next><n cg-item='a' cg-show=1 cg-time-in=30 /></next>",
+         {.next = "<n/>"},
+         {off, "Set(a, text, , 0)", timed("10, 0, 30, 0")}},
+        {"<next><n cg-block='B'/></next>", {.next = "<n/>"}, {"Set(B:n, text, , 0)"}},
+        {"<next><n cg-composition='C'/></next>", {.next = "<n/>"}, {"Play(C, n::text='' , 0, 40, 0)"}},
     };
     const auto engine = CgRecorder::Make();
     for (const auto& c : cases) {

@@ -180,6 +180,21 @@ TEST_F(TitledList, AreCoveredByNews) {
     EXPECT_THAT(changes[2].second, testing::Contains("Set(a, text, x, 0)"));
 }
 
+// The announcement isn't due yet.
+TEST_F(TitledList, AnnounceCorrectedTitles) {
+    Set("rate_control", "1");
+    const ComPtr<IZItem> film = Title(Add("red", "out=60"), "logo", "x");
+    film.As<IZProps>()->PropsSet(u"cg::next::title::cg-item", u"Up");
+    film.As<IZProps>()->PropsSet(u"cg::next::title::cg-time-in", u"-2");
+    const ComPtr<IZItem> next = Title(Add("green", "out=1"), "title", "Twelfe");
+    ASSERT_EQ(Start(), S_OK);
+    Await(engine, "Set(Up, text, Twelfe, 0)");
+    Title(next, "title", "Twelve");
+    EXPECT_THAT(Await(engine, "Set(Up, text, Twelve, 0)"), testing::Not(testing::Contains("Set(logo, text, x, 0)")));
+    Title(next, "title", "");
+    Await(engine, "Hide(Up, 0, 0)");
+}
+
 TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
     const ComPtr<IZItem> film = Title(Add("red", "out=60"), "a", "x");
     film.As<IZProps>()->PropsSet(u"cg::next::name::cg-item", u"Up");
@@ -261,6 +276,15 @@ TEST_F(TitledList, GoWhenTheListIsClosed) {
     Title(Add("red", "out=60"), "a", "x");
     ASSERT_EQ(Start(), S_OK);
     record.WaitForFrames(2);
+    Close();
+    EXPECT_EQ(engine->Take().back(), "Hide(a, 0, 0)");
+}
+
+TEST_F(TitledList, GoThoughTheyWereEmptiedMeanwhile) {
+    const ComPtr<IZItem> item = Title(Add("red", "out=3600"), "a", "x");
+    ASSERT_EQ(Start(), S_OK);
+    record.WaitForFrames(2);
+    Title(item, "a", "");
     Close();
     EXPECT_EQ(engine->Take().back(), "Hide(a, 0, 0)");
 }
