@@ -101,7 +101,7 @@ public:
     void RemoveCompanion(const std::shared_ptr<Demuxer>& companion);
 
     const std::string& Target() const { return target_; }
-    bool IsNetwork() const { return isNetwork_; }         // it can't be positioned
+    bool IsNetwork() const override { return isNetwork_; }
     bool IsUnstoppable() const { return isDatagram_; }    // its sender can't be made to wait
     FileInput* File() { return file_ ? file_.get() : nullptr; }
     int64_t Buffered() const { return buffered_; }    // 100 ns of packets ahead of the decoder

@@ -22,6 +22,7 @@ public:
     virtual std::shared_ptr<const MediaInfo> Info() const = 0;
     // The next packet of a stream. Nothing: there is none for the time up to `until`, or none yet.
     virtual ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) = 0;
+    virtual bool IsNetwork() const { return false; }    // it can't be positioned
     // A feed sends no packet of that stream just now. It waits for one for a moment.
     virtual bool IsSilent(int) { return false; }
     // A feed has said nothing for long, and its decoders waited: what they still hold would come too late.

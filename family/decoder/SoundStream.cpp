@@ -73,7 +73,9 @@ void SoundStream::Restart() {
     end_ = kNoTime;
     toSkip_ = 0;
     beginsAt_ = counted_ = kNoTime;
-    isDrained_ = false;
+    isDrained_ = hasFadedOut_ = false;
+    heard_ = {};
+    copiedTo_ = 0;
 }
 
 ReadStatus SoundStream::FindStart(int64_t time, int64_t* origin) {
@@ -194,10 +196,11 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     if (count <= 0) return;
 
     int64_t at = end_;
+    bool begins = false;
     const int64_t time = TimeOf(frame);
     if (time != kNoTime) {
         const int64_t told = PlaceOf(frame, time) + tooEarly_;
-        const bool begins = beginsAt_ != kNoTime && time >= beginsAt_;
+        begins = beginsAt_ != kNoTime && time >= beginsAt_;
         if (begins) beginsAt_ = kNoTime;
         if (begins || end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
             at = told;
@@ -207,7 +210,7 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     if (end_ != kNoTime && at + count <= end_) beginsAt_ = time;
     const int64_t skipped =
         std::clamp<int64_t>(std::max(end_ == kNoTime ? 0 : end_ - at, convert(filling.before)), 0, count);
-    end_ = std::max(end_, at + count);
+    const int64_t before = std::exchange(end_, std::max(end_, at + count));
     if (time != kNoTime && IsMiscounted(frame)) tooEarly_ = end_ - PlaceOf(frame, time + ToldLength(frame));
     if (skipped == count) return;
 
@@ -219,7 +222,43 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
         ConvertRow(SampleType::Int32, output + first, wanted, block.samples.data(), values, FullScale::PowerOfTwo);
     else
         std::memcpy(block.samples.data(), output + first, block.samples.size());
+    if (source_.IsNetwork()) Join(&block, before, begins);
     blocks_.push_back(std::move(block));
+}
+
+// What doesn't follow the sound before it, or comes when that has faded out already, begins as it would have gone on.
+void SoundStream::Join(Block* block, int64_t end, bool begins) {
+    const int64_t from = std::max(block->at, copiedTo_), left = block->at + block->count - from;
+    if (left <= 0) return;
+    const int64_t stride = AudioBlockAlign(&format_);
+    uint8_t* const samples = block->samples.data() + (from - block->at) * stride;
+    const bool follows = end == kNoTime || (block->at == end && !begins && !hasFadedOut_);
+    ZAudioBuffer2 sound;
+    if (!follows) sound = FadeOut(end, std::min<int64_t>(from - end, SoundEnd::FadeSamples(format_)));
+    const int32_t begin = sound.GetLengthSamples();
+    sound.PutInterleaved(&format_, samples, left * stride, true, false);
+    if (!follows) {
+        SpliceSound(sound, 0, begin);
+        sound.Remove(begin);
+        sound.ReadSamples(&format_, samples);
+    }
+    hasFadedOut_ = false;
+    heard_.Note(sound, sound.GetLengthSamples());
+}
+
+// A few milliseconds of sound behind its end, unless it has them already, and then silence. So many samples of that are
+// heard; returns what follows them.
+ZAudioBuffer2 SoundStream::FadeOut(int64_t end, int64_t heard) {
+    const int64_t stride = AudioBlockAlign(&format_), fade = SoundEnd::FadeSamples(format_);
+    ZAudioBuffer2 rest;
+    rest.PutInterleaved(&format_, nullptr, 2 * fade * stride, true, false);
+    if (std::exchange(hasFadedOut_, true)) return rest;
+    heard_.FadeOut(rest, 0);
+    Block block{end, heard, std::vector<uint8_t>(heard * stride), true};
+    rest.ReadSamples(&format_, block.samples.data(), static_cast<int32_t>(heard));
+    rest.Remove(static_cast<int32_t>(heard));
+    blocks_.push_back(std::move(block));
+    return rest;
 }
 
 // FFmpeg counts the times that AAC doesn't tell, and goes on with the length of its first frames when that changes.
@@ -245,13 +284,15 @@ int64_t SoundStream::PlaceOf(const AVFrame& frame, int64_t time) const {
     return std::abs(even - told) <= std::min(tick, length / 8) ? even : told;
 }
 
-bool SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const {
+bool SoundStream::Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) {
+    if (source_.IsNetwork() && end_ != kNoTime && end_ < to) FadeOut(end_, SoundEnd::FadeSamples(format_));
+    copiedTo_ = to;
     const size_t own = AudioBlockAlign(&format_);
     bool isAny = false;
     for (const Block& block : blocks_) {
         const int64_t begin = std::max(from, block.at), end = std::min(to, block.at + block.count);
         if (begin >= end) continue;
-        isAny = true;
+        isAny |= !block.isMadeUp;
         const uint8_t* source = block.samples.data() + (begin - block.at) * own;
         uint8_t* target = output + (begin - from) * stride;
         if (own == stride) {

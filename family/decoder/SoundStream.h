@@ -5,6 +5,7 @@
 #include <deque>
 #include <vector>
 
+#include "audio/Splice.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
 
@@ -28,7 +29,7 @@ public:
 
     // Writes those samples between the ones of other streams: `stride` bytes from one to the next. What isn't there
     // stays as it is; false: none is.
-    bool Copy(int64_t from, int64_t to, uint8_t* output, size_t stride) const;
+    bool Copy(int64_t from, int64_t to, uint8_t* output, size_t stride);
     void DropBefore(int64_t sample);
 
     // For files without pictures: the first sound that comes gets this media time, which gives the origin.
@@ -39,6 +40,7 @@ private:
         int64_t at;    // its first sample
         int64_t count;
         std::vector<uint8_t> samples;
+        bool isMadeUp = false;    // how the sound before it fades out
     };
 
     struct Filling {
@@ -53,6 +55,8 @@ private:
     Filling FindFilling(const AVFrame& frame);
     bool Configure(const AVFrame& frame);
     void Append(const AVFrame& frame, const Filling& filling);
+    ZAudioBuffer2 FadeOut(int64_t end, int64_t heard);
+    void Join(Block* block, int64_t end, bool begins);
     int64_t PlaceOf(const AVFrame& frame, int64_t time) const;
 
     PacketSource& source_;
@@ -75,6 +79,10 @@ private:
     int64_t tooEarly_ = 0;          // by so many samples such times are
     bool isDrained_ = false;
     std::deque<Block> blocks_;
+    // Of a feed, whose sound may stop and go on at any time.
+    SoundEnd heard_;
+    bool hasFadedOut_ = false;
+    int64_t copiedTo_ = 0;
     std::vector<uint8_t> converted_;
 };
 

@@ -25,6 +25,7 @@
 #include "family/decoder/RtpInput.h"
 #include "family/decoder/SenderPace.h"
 #include "family/decoder/Silence.h"
+#include "family/decoder/SoundStream.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/ReaderHost.h"
 #include "proptree/PropertyTree.h"
@@ -1303,6 +1304,72 @@ TEST(Stream, AFrameTooManyOrTooFewIsNotHeard) {
         for (size_t i = 1; i < output->sound.size(); ++i)
             largest = std::max(largest, std::abs(output->sound[i] - output->sound[i - 1]));
         EXPECT_LT(largest, 700);    // the tone itself has steps of 576
+    }
+}
+
+// A tone, of which the sixth packet doesn't follow the fifth.
+struct TonePackets final : PacketSource {
+    static constexpr int kSamples = 1440, kBefore = 5;
+
+    TonePackets(int gap, int added, int misses) : gap(gap), added(added), misses(misses) {
+        MediaStream stream;
+        stream.codec.reset(avcodec_parameters_alloc());
+        stream.codec->codec_type = AVMEDIA_TYPE_AUDIO;
+        stream.codec->codec_id = AV_CODEC_ID_PCM_S16LE;
+        stream.codec->sample_rate = 48000;
+        av_channel_layout_default(&stream.codec->ch_layout, 1);
+        stream.timeBase = {1, 48000};
+        stream.firstPacket = 0;
+        info->streams.push_back(std::move(stream));
+    }
+    std::shared_ptr<const MediaInfo> Info() const override { return info; }
+    bool IsInterrupted() const override { return false; }
+    bool IsNetwork() const override { return true; }
+    ReadStatus Read(int, MediaPacket* next, int64_t) override {
+        const bool isBehind = count >= kBefore;
+        if (isBehind && misses-- > 0) return ReadStatus::Nothing;
+        next->packet.reset(av_packet_alloc());
+        AVPacket& packet = *next->packet;
+        av_new_packet(&packet, 2 * kSamples);
+        auto* const samples = reinterpret_cast<int16_t*>(packet.data);
+        for (int i = 0; i < kSamples; ++i)
+            samples[i] = static_cast<int16_t>(10000 * std::cos(0.05 * (count * kSamples + i) + (isBehind ? 1.7 : 0)));
+        packet.pts = packet.dts = count++ * kSamples + (isBehind ? gap : 0);
+        packet.duration = kSamples;
+        next->time = FromStreamTime(packet.dts, {1, 48000});
+        next->added = isBehind ? added : 0;
+        return ReadStatus::Ok;
+    }
+
+    const int gap, added;
+    int misses, count = 0;
+    const std::shared_ptr<MediaInfo> info = std::make_shared<MediaInfo>();
+};
+
+TEST(Stream, SoundThatStopsAndGoesOnMakesNoClick) {
+    const struct {
+        const char* what;
+        int gap, added, misses;
+    } cases[] = {{"begins again", 0, 1, 0}, {"a short gap", 1000, 0, 0}, {"a gap", 5000, 0, 0}, {"late", 0, 0, 3}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.what);
+        PropertyTree tree;
+        const ReaderOptions options(tree);
+        TonePackets packets(test.gap, test.added, test.misses);
+        SoundStream stream(packets, 0, {1, 48000, 16, 0});
+        ASSERT_EQ(stream.Open(options), S_OK);
+        stream.SetOrigin(0);
+        constexpr int kFrame = 1920;
+        std::vector<int16_t> sound(12 * kFrame);
+        for (int from = 0; from < std::ssize(sound); from += kFrame) {
+            stream.DecodeTo(from + kFrame);
+            stream.Copy(from, from + kFrame, reinterpret_cast<uint8_t*>(&sound[from]), 2);
+            stream.DropBefore(from + kFrame);
+        }
+        int largest = 0;
+        for (size_t i = 1; i < sound.size(); ++i) largest = std::max(largest, std::abs(sound[i] - sound[i - 1]));
+        EXPECT_LT(largest, 700);    // the tone itself has steps of 500
+        EXPECT_GT(*std::max_element(sound.end() - kFrame, sound.end()), 9900);
     }
 }
 
