@@ -115,9 +115,11 @@ void ConverterSound::JoinSilence(uint32_t flags, const Z_AUD_PROPS& format, IZFF
     const bool isRepeat = IsPauseRepeat(flags) || (flags & eZFF_AddedFrame);
     isInSilence_ = isRepeat && rest < bytes && std::none_of(block + rest, block + bytes, isHeard);
     if (isInSilence_ && wasInSilence_) return;
+    const bool joins = isInSilence_ != wasInSilence_;
+    const int64_t passed = joins ? 0 : std::max<int64_t>(bytes - 4 * rest, 0);    // its end is enough to go on from
     ZAudioBuffer2 sound;
-    sound.PutInterleaved(&format, block, bytes, true, false);
-    if (isInSilence_ != wasInSilence_) {
+    sound.PutInterleaved(&format, block + passed, bytes - passed, true, false);
+    if (joins) {
         const int64_t begin = AudioPropsBytesToSamples(&format, std::find_if(block, block + rest, isHeard) - block);
         if (isInSilence_)
             lastHeard_.FadeOut(sound, 0);
