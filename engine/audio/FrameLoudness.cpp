@@ -36,7 +36,7 @@ HRESULT MeasureFrameLoudness(ZEbur128& meter, IZFFrame* frame) {
             const size_t count = std::min(most, total - done);
             ConvertRow(InterleavedType(format), sound + AudioPropsSamplesToBytes(&format, int64_t(done)),
                        SampleType::Float, block, count * channels, FullScale::PowerOfTwo);
-            if (HRESULT hr = meter.Process(block, channels, count); FAILED(hr)) return hr;
+            if (HRESULT hr = meter.Process(block, channels, count, format.nSamplesPerSec); FAILED(hr)) return hr;
         }
         LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOriginal);
         LoudnessSummarySet(meter.Results(), format.nChannels, props.ancData.audOutput);

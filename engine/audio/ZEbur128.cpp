@@ -7,11 +7,6 @@
 namespace nolvaret {
 namespace {
 
-// The two stages of the K-weighting at 48 kHz: b0 b1 b2 a1 a2.
-constexpr double kShelf[] = {1.53512485958697, -2.69169618940638, 1.19839281085285, -1.69065929318241,
-                             0.73248077421585};
-constexpr double kHighPass[] = {1.0, -2.0, 1.0, -1.99004745483398, 0.99007225036621};
-
 constexpr double kAbsoluteGate = -70;
 constexpr double kSilence = 1e-12;
 constexpr double kSettled = 1e-15;    // of the filters' state: -300 dB
@@ -32,18 +27,36 @@ const std::vector<double>& BinEnergies() {
 
 }    // namespace
 
-HRESULT ZEbur128::Process(const float* samples, size_t channels, size_t count) {
-    if (!samples || channels == 0 || channels > kMaxChannels || count == 0) return E_INVALIDARG;
-    if (std::exchange(channels_, channels) != channels) {    // both windows begin anew
+// Both are the bilinear transform of one analogue filter. So a delay of one sample becomes a filter of the first order.
+ZEbur128::Filter ZEbur128::Filter::At(int32_t rate) const {
+    const double ratio = rate / 48000.0, less = 1 - ratio, more = 1 + ratio;
+    const auto move = [&](double p0, double p1, double p2) {
+        const double sides = less * less + more * more, product = less * more;
+        return std::array{p0 * more * more + p1 * product + p2 * less * less, 2 * (p0 + p2) * product + p1 * sides,
+                          p0 * less * less + p1 * product + p2 * more * more};
+    };
+    const auto b = move(b0, b1, b2), a = move(1, a1, a2);
+    return {b[0] / a[0], b[1] / a[0], b[2] / a[0], a[1] / a[0], a[2] / a[0]};
+}
+
+HRESULT ZEbur128::Process(const float* samples, size_t channels, size_t count, int32_t rate) {
+    if (!samples || channels == 0 || channels > kMaxChannels || count == 0 || rate < 10) return E_INVALIDARG;
+    const bool isOtherRate = std::exchange(rate_, rate) != rate;
+    if (isOtherRate) {
+        shelf_ = kShelf.At(rate);
+        highPass_ = kHighPass.At(rate);
+        hop_ = size_t(rate) / 10;
+    }
+    if (std::exchange(channels_, channels) != channels || isOtherRate) {    // both windows begin anew
         hopsDone_ = hopCount_ = 0;
         hopEnergy_ = 0;
     }
     UpdatePeaks(samples, channels, count);
     while (count > 0) {
-        const size_t part = std::min(count, kHop - hopCount_);
+        const size_t part = std::min(count, hop_ - hopCount_);
         hopEnergy_ += FilterEnergy(samples, channels, part);
         hopCount_ += part;
-        if (hopCount_ == kHop) CloseHop();
+        if (hopCount_ == hop_) CloseHop();
         samples += part * channels;
         count -= part;
     }
@@ -61,15 +74,16 @@ void ZEbur128::UpdatePeaks(const float* samples, size_t channels, size_t count) 
 double ZEbur128::FilterEnergy(const float* samples, size_t channels, size_t count) {
     std::array<double, kMaxChannels> energy{};
     auto& [s1, s2, h1, h2] = state_;
+    const Filter shelf = shelf_, highPass = highPass_;
     for (size_t i = 0; i < count; ++i, samples += channels)
         for (size_t c = 0; c < channels; ++c) {
             const double x = samples[c];
-            const double y = kShelf[0] * x + s1[c];
-            s1[c] = kShelf[1] * x - kShelf[3] * y + s2[c];
-            s2[c] = kShelf[2] * x - kShelf[4] * y;
-            const double z = kHighPass[0] * y + h1[c];
-            h1[c] = kHighPass[1] * y - kHighPass[3] * z + h2[c];
-            h2[c] = kHighPass[2] * y - kHighPass[4] * z;
+            const double y = shelf.b0 * x + s1[c];
+            s1[c] = shelf.b1 * x - shelf.a1 * y + s2[c];
+            s2[c] = shelf.b2 * x - shelf.a2 * y;
+            const double z = highPass.b0 * y + h1[c];
+            h1[c] = highPass.b1 * y - highPass.a1 * z + h2[c];
+            h2[c] = highPass.b2 * y - highPass.a2 * z;
             energy[c] += z * z;
         }
     double sum = 0;
@@ -85,7 +99,7 @@ double ZEbur128::WindowEnergy(size_t hops) const {
     if (hopsDone_ < hops) return kSilence;
     double sum = kSilence;
     for (size_t i = 1; i <= hops; ++i) sum += hops_[(hopsDone_ - i) % kShortTermHops];
-    return sum / double(hops * kHop);
+    return sum / double(hops * hop_);
 }
 
 void ZEbur128::CloseHop() {

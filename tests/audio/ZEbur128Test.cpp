@@ -12,16 +12,17 @@ namespace nolvaret {
 namespace {
 
 // A sine in all channels, in frames of 1601 samples.
-void Play(ZEbur128& meter, double seconds, double peakDb, size_t channels = 2, double frequency = 1000) {
+void Play(ZEbur128& meter, double seconds, double peakDb, size_t channels = 2, double frequency = 1000,
+          int32_t rate = 48000) {
     const double amplitude = std::pow(10, peakDb / 20);
-    const auto count = size_t(std::lround(seconds * 48000));
+    const auto count = size_t(std::lround(seconds * rate));
     for (size_t done = 0; done < count;) {
         const size_t part = std::min<size_t>(count - done, 1601);
         std::vector<float> sound;
         for (size_t i = 0; i < part; ++i, ++done)
             sound.insert(sound.end(), channels,
-                         float(amplitude * std::sin(2 * std::numbers::pi * frequency * double(done) / 48000)));
-        ASSERT_EQ(meter.Process(sound.data(), channels, part), S_OK);
+                         float(amplitude * std::sin(2 * std::numbers::pi * frequency * double(done) / rate)));
+        ASSERT_EQ(meter.Process(sound.data(), channels, part, rate), S_OK);
     }
 }
 
@@ -39,6 +40,19 @@ TEST(ZEbur128, ReadsTheLevelOfATone) {
         EXPECT_NEAR(meter.Results().range, 0, 0.02);
         EXPECT_NEAR(meter.Results().peaks[0], c.peak, 0.01);
         EXPECT_EQ(meter.Results().peaks[2], -std::numeric_limits<float>::infinity());
+    }
+}
+
+// 4 dB more for the treble, and less for the bass.
+TEST(ZEbur128, ReadsTheSameAtEachSampleRate) {
+    for (const double frequency : {60, 1000, 3000, 8000}) {
+        ZEbur128 reference;
+        Play(reference, 4, -23, 2, frequency);
+        for (const int32_t rate : {22050, 32000, 44100, 96000, 192000}) {
+            ZEbur128 meter;
+            Play(meter, 4, -23, 2, frequency, rate);
+            EXPECT_NEAR(meter.Results().shortTerm, reference.Results().shortTerm, 0.1) << frequency << " at " << rate;
+        }
     }
 }
 
