@@ -1012,6 +1012,7 @@ TEST(RemoteItem, IsTakenWhileItsPortIsInUse) {
 }
 
 TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
+    const Patience patience;
     const int port = stream_server::FreePort();
     stream_server::DatagramSender sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), port, 4);
     OnePass list;
