@@ -34,11 +34,15 @@ public:
             isBreak_ = true;
         }
         frames_.push_back(std::move(frame));
+        hasBegun_ = true;
         return oldest;
     }
 
-    // The stream ends behind what is queued, whatever follows.
-    void PutEnd() { endsBehind_ = frames_.size(); }
+    // The stream ends behind what is queued, whatever follows. Without a frame there is none: a list is also stopped as
+    // it opens, and what has ended may be stopped once more.
+    void PutEnd() {
+        if (std::exchange(hasBegun_, false)) endsBehind_ = frames_.size();
+    }
     // Whether that end comes next. It is told once.
     bool TakeEnd() {
         if (endsBehind_ != size_t{0}) return false;
@@ -85,6 +89,7 @@ private:
 
     std::vector<Frame> frames_;
     std::optional<size_t> endsBehind_;
+    bool hasBegun_ = false;    // a frame has come since the last end
     const size_t capacity_;
     int lost_ = 0;
     bool isBreak_ = true;    // the first frame begins a stretch

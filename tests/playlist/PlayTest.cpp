@@ -100,6 +100,30 @@ TEST(PlaylistPlay, AReaderThatSetsThePaceGetsEveryFrame) {
     for (int i = 0; i < 50; ++i) EXPECT_EQ(numbers[i], i % 5) << i;
 }
 
+// Not as the list opens, and at a switch only that there is no frame yet.
+TEST(PlaylistPlay, AReaderHearsOfTheEndBehindTheLastFrame) {
+    TestList list;
+    list.Set("object::background", "");
+    list.Set("loop", "false");
+    const std::string clip = MakeClip({.frames = 50});
+    for (int i = 0; i < 3; ++i) list.Add(clip, "out=0.2");
+    const auto source = list.playlist.As<IZSource>();
+    int64_t reader = 0;
+    source->SourceFrameGetEx(&reader, 0, nullptr, 100 << 8);    // keeps them all
+    for (int pass = 0; pass < 2; ++pass) {
+        ASSERT_EQ(list.Start(), S_OK);
+        std::vector<int> numbers;
+        for (HRESULT hr = S_OK; hr != Z_E_END_OF_MEDIA;) {
+            ComPtr<IZFrame> frame;
+            hr = source->SourceFrameGetEx(&reader, kSecond, frame.Put(), eFGT_Normal);
+            if (hr == S_OK) numbers.push_back(NumberOf(frame.Get()));
+        }
+        EXPECT_THAT(numbers, ElementsAre(0, 1, 2, 3, 4, 0, 1, 2, 3, 4, 0, 1, 2, 3, 4)) << pass;
+        list.record.WaitForEvent("EOL", pass + 1);
+        list.file->FilePlayStop(0);
+    }
+}
+
 TEST(PlaylistPlay, StartedAtItsEndItBeginsAgain) {
     const std::string clip = MakeClip({.frames = 50});
     for (auto [in, out] : {std::pair{0.0, 0.0}, {0.0, 0.6}, {0.2, 0.0}}) {
