@@ -331,15 +331,16 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Hea
 }
 
 bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming) {
-    const std::chrono::milliseconds patience = longestStall;
+    std::chrono::milliseconds patience = longestStall;
+    if (!output_.isClocked) patience = std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked);
     // What was on air before the first mix was the outgoing side.
     FrameContent last;
     if (startTime_ == kNoTime && !hasOutgoing_ && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
         if (RunsOn(*output_.lastFrame, last.time.eFFlags))
             nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(last));
-    const Clock::time_point limit =
-        std::max(Clock::now(), nextOutgoing_) +
-        (output_.isClocked ? patience : std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked));
+    // This frame may last for several outgoing ones. Each is due behind the one before it, however long that took.
+    const Clock::time_point begin = Clock::now();
+    const auto isLate = [&]() REQUIRES(lock_) { return Clock::now() >= std::max(begin, nextOutgoing_) + patience; };
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
         if (coming_.empty()) return !hasOutgoing_;       // what is left of its sound may last for this frame
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
@@ -349,7 +350,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
-        if (Clock::now() >= limit && !isFitting_)
+        if (isLate() && !isFitting_)
             Freeze(output_.lastFrame.Get(), true);
         else
             wake_.wait_for(hold, kRecallInterval);

@@ -112,6 +112,30 @@ TEST(RunningTransition, ASideWithAPaceOfItsOwnLosesNoSound) {
     RunningTransition::longestStall = patient;
 }
 
+// As from 50 to 25 pictures a second. The second one comes later than the first one was waited for.
+TEST(RunningTransition, AFrameWaitsForEachOfTheOldSideThatItLastsFor) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange({});
+    constexpr int kSecondLong = 25 * kSamples;
+    RunningTransition sides(ThatShowsTheOldSideAlone(), false);
+    const ComPtr<IZFFrame_I> onAir = Frame(0, 200, 8000, true, kSecondLong);
+    Z_TIME time = FrameTimeGet(onAir.Get());
+    time.eFFlags |= eZFF_Live;
+    onAir->FrameTimeSet(&time);
+    auto put = std::async(std::launch::async, [&] {
+        sides.PutOutgoing(Frame(25, 200, 8000, true, 2 * kSecondLong).Get());
+        std::this_thread::sleep_for(std::chrono::milliseconds(1200));
+        sides.PutOutgoing(Frame(75, 200, 8000, true, 2 * kSecondLong).Get());
+    });
+    ComPtr<IZFFrame_I> frame = Frame(0, 100, 0, true, 4 * kSecondLong);
+    EXPECT_EQ(sides.MixIncoming(&frame, {.isClocked = true, .lastFrame = onAir}), S_OK);
+    uint8_t* audio = nullptr;
+    frame->FrameAudioGetBytes(nullptr, &audio);
+    EXPECT_NEAR(reinterpret_cast<const int16_t*>(audio)[4 * kSecondLong - 1], 8000, 8);
+    sides.End();
+    put.get();
+    RunningTransition::longestStall = patient;
+}
+
 // It was mixed with the old side's sound, but hasn't gone out when that object is started again.
 TEST(RunningTransition, AFrameThatComesAgainIsWithoutTheSoundOfASideThatIsBack) {
     const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
