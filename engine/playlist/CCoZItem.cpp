@@ -826,6 +826,15 @@ bool CCoZItem::IsBehindRange() {
     return IsOutside(ToRefTime(position + kMargin), *file.Get());
 }
 
+bool CCoZItem::HasFadedOut() {
+    const ItemCue& cue = Record()->cue;
+    if (!cue.HasLeft() || cue.IsSent() || HasWaitingTarget()) return false;    // that follows when it ends on air
+    if (const NestedList nested(this); nested)
+        return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed() && !IsInterrupted();
+    const bool isFilm = !IsInterrupted() && !NeedsItemTime() && !PlaysOtherObject();
+    return IsBehindRange() || (isFilm && Phase() == ePP_Ended);
+}
+
 bool CCoZItem::IsCutShort() {
     const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
     return file && !range_.Get().isLive && IsOutside(Position() + ToRefTime(kMargin), *file.Get());

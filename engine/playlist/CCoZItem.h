@@ -185,6 +185,7 @@ public:
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                          // to the first picture that a transition has taken, or where it was sent
     bool IsBehindRange();                   // it has faded out past its end
+    bool HasFadedOut();                     // the same, or to that of its media, and it has nothing more to show
     bool IsCutShort();                      // under its break, before the place where it waits
     void StandBehindBreak(bool forward);    // while news play there: they don't tell where the item is
     void WaitAt(int64_t time);              // in its break, which a new range may have moved to another place

@@ -794,7 +794,7 @@ void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
     const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(QueryFor<IUnknown>(source).Get());
     if (record && record->cue.IsSent()) return;    // it goes on elsewhere
     list_.conductor.Tell(Conductor::Fact::OutgoingEnd, source, [this, ended = ComPtr<IUnknown>(source)] {
-        return list_.next.PlaylistNext(ended.Get(), false);
+        return list_.next.HasBreaksForStart(ended.Get()) ? S_OK : list_.next.PlaylistNext(ended.Get(), false);
     });
 }
 

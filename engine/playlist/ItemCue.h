@@ -31,6 +31,7 @@ public:
 
     // Off air it has given pictures to a transition, from this time on. It takes no lock.
     void LeaveAt(int64_t time) { leftAt_ = time; }
+    bool HasLeft() const { return leftAt_ != kNoTime; }    // and hasn't gone back there
     // It is to go on from another time, where a client has sent it meanwhile.
     void SendTo(int64_t time);
     bool IsSent() const { return sentTo_ != kNoTime; }

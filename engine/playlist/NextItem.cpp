@@ -188,9 +188,24 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     return MoveOn(endList, awaited);
 }
 
-void NextItem::LeaveStopped(const Item& item) {
-    ApiHold api(list_.locks, "LeaveStopped");
-    if (api && list_.owner.ListState() == eZS_Stopped) PlaylistNext(item->InnerObject().Get(), false);
+bool NextItem::GoOnBehindFade(bool starts) {
+    ApiHold api(list_.locks, "GoOnBehindFade");
+    const Item current = api && list_.owner.ListState() == eZS_Stopped ? list_.items.Current() : Item();
+    const Item left = ActiveForm(current);
+    if (!left || !left->HasFadedOut()) return false;
+    const ComPtr<IUnknown> film = left->InnerObject();
+    if (HasBreaksForStart(film.Get())) {
+        if (!starts || list_.breaks.StartBreaksAtEnd(film.Get(), {})) return true;
+    } else if (left->IsPlaylistItem() || (starts && !FindFollowing(current))) {
+        return false;    // a nested list has told its end already, and the last film ends once more
+    }
+    return SUCCEEDED(PlaylistNext(film.Get(), false));
+}
+
+bool NextItem::HasBreaksForStart(IUnknown* ended) const {
+    const Item current = list_.items.Current();
+    return current && !current->IsInBreak() && !list_.HasLeft(ended) &&
+           current->Breaks().HasBreakAtEnd(list_.owner.PlaybackRate() > 0);
 }
 
 HRESULT NextItem::MoveOn(bool endList, const Item& awaited) {

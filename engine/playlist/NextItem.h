@@ -29,8 +29,11 @@ public:
     // Z_E_INDEX: the source isn't current any more. S_FALSE: the list pauses on it, and the same end comes again.
     // PLAYLIST_E_END: the list is stopped.
     HRESULT PlaylistNext(IUnknown* source, bool endList);
-    // The same once this item has faded out past its end at a stop, unless the list has gone elsewhere.
-    void LeaveStopped(const ItemList::Item& item);
+    // Where the next start of the stopped list begins, once that `starts` or the fade at the stop is over: with what
+    // follows if the film has faded out past its end. Its breaks up to there come first, with the start. False: the
+    // film goes on where it was left.
+    bool GoOnBehindFade(bool starts);
+    bool HasBreaksForStart(IUnknown* ended) const;    // of what has ended in that fade
     // The same when the pause at the end of the current item is over, in which the list may have awaited another one.
     HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {});
     // The same behind the last item, if a break's command has just led there. False: it hasn't.

@@ -73,6 +73,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
     }
 
     list_.owner.Output().TimedStopSet_I(0);
+    list_.next.GoOnBehindFade(true);
     RewindAfterEnd();
     ReturnToMissed();
     // What the item has got at its end comes first, unless the time of what follows has come.
@@ -341,6 +342,7 @@ void PlayControl::GoOnAfterStop() {
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
     const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);

@@ -165,9 +165,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     record->cue.MarkOffAir();
     if (list_.conductor.IsSilent()) list_.owner.Output().StandInTransition(object.Get());
     auto goBack = [this, source, mode] {
-        const bool isOver = mode == SwitchMode::Stop && !source->Record()->cue.IsSent() && source->IsBehindRange();
-        source->GoBack();
-        if (isOver) list_.next.LeaveStopped(source);
+        const bool isLeft = mode == SwitchMode::Stop && list_.next.GoOnBehindFade(false);
+        if (!isLeft) source->GoBack();
     };
     if (returns) slot.AfterTransitionFrom(object.Get(), list_.UnlessGone(goBack));
     return true;

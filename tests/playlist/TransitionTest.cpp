@@ -1597,6 +1597,51 @@ TEST(Transition, AnItemThatEndsAfterAStopMovesTheListOn) {
     }
 }
 
+// Whether the next start comes in that fade or behind it. What the film hadn't shown by then plays first.
+TEST(Transition, AFilmThatHasFadedOutPastItsEndDoesntComeAgain) {
+    enum More { kNothing, kBreak, kQueuedFilm };
+    const struct {
+        const char* params;
+        int frames;
+        More more;
+        int first;    // luma behind the start
+    } cases[] = {{"out=0.6", 50, kNothing, 50},
+                 {"", 15, kNothing, 50},
+                 {"out=0.6", 50, kBreak, 150},
+                 {"playlist", 15, kBreak, 150},
+                 {"out=0.6", 50, kQueuedFilm, 200}};    // behind the picture at which its film was left
+    for (const auto& c : cases)
+        for (const size_t startsAt : {10, 25}) {
+            SCOPED_TRACE(testing::Message() << &c - cases << " at " << startsAt);
+            MixingList list;
+            list.SetBackground(Grey(100, 0, 250));
+            const ComPtr<IZItem> film = list.Add(Grey(200, 0, c.frames), c.params);
+            film.As<IZProps>()->PropsSet(u"loop", u"false");
+            list.Describe(film, "transition_out", {{"time", "0.8"}});
+            const std::string more = Grey(150, 0, 5);
+            if (c.more == kBreak) film.As<IZBreaks>()->BreaksAdd(0.5, nullptr, BStr(more), nullptr, nullptr);
+            list.Add(Grey(50, 0, 5));
+            std::atomic<size_t> start{0};
+            list.onShown = [&, queues = c.more == kQueuedFilm, stops = true](size_t) mutable {
+                const size_t since = list.From(-1).size();
+                if (list.State() == eZS_Running && since == 5 && std::exchange(queues, false)) {
+                    const auto queue = [&] { return film->FileNameSet(BStr(more), u"change_type=next"); };
+                    EXPECT_EQ(std::async(std::launch::async, queue).get(), S_OK);
+                } else if (list.State() == eZS_Running && since == 10 && std::exchange(stops, false)) {
+                    list.file->FilePlayStop(0);
+                } else if (list.State() == eZS_Stopped && !stops && since == startsAt && start == 0) {
+                    start = list.Switches();
+                    list.startsNext = true;
+                }
+            };
+            list.StartFromBackground();
+            const std::vector<Shown> frames = list.From(static_cast<int>(start));
+            EXPECT_EQ(frames.front().edge, c.first);
+            const auto isMore = [](const Shown& frame) { return frame.edge == 150; };
+            EXPECT_EQ(std::ranges::any_of(frames, isMore), c.more != kNothing);
+        }
+}
+
 TEST(Transition, APauseHoldsBothSides) {
     for (const bool atEnd : {true, false}) {
         MixingList list;
