@@ -737,9 +737,11 @@ bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn
     const When when = StopsBeforeTurn(item, where) ? When::BehindStop : When::Now;
     turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
     const int64_t place = turn->point.inItem;
+    // Backwards the in point is where it ends.
+    const bool isAtStart = turn->point.isStart || (place <= 0 && item->RateIn(list_.Rate()) > 0);
     turn->item = isAgain
                      ? list_.starter.StartAgain(item)
-                     : list_.starter.StartOne(item, place > 0 ? From::Position : From::Start, ToSeconds(place), when);
+                     : list_.starter.StartOne(item, isAtStart ? From::Start : From::Position, ToSeconds(place), when);
     return turn->item && !item->IsEmptyPlaylistItem();
 }
 

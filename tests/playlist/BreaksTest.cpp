@@ -1451,6 +1451,18 @@ TEST(BreaksPlay, APositionAtTheEndOfOneLeadsBehindIt) {
     }
 }
 
+TEST(BreaksPlay, BackwardsAPositionBehindTheFirstOneIsTheFilmsFirstPicture) {
+    for (auto [time, runs] : {std::pair{0.2, "49-45 20 104-100 9-0"}, {0.24, "49-45 21-20 104-100 9-0"}}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 9));
+        AddFilm(list.Add(LongFilm(), Pictures(20, 29)), 0, 100);
+        list.Add(LongFilm(), Pictures(40, 49));
+        list.file->FileRateSet(-1);
+        AtPicture(list, 45, [&] { EXPECT_EQ(list.playlist->PlaylistPosSet(1, time, 0), S_OK); });
+        EXPECT_EQ(list.Play(), runs) << time;
+    }
+}
+
 TEST(BreaksPlay, TurnedRoundInABreakTheItemGoesOnWhereItWas) {
     const struct {
         double time;
