@@ -88,6 +88,7 @@ HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* so
         ComPtr<IZFFrame_I> local, own;
         if (FAILED(MakeLocalFrameObject(frame, local.Put()))) return E_INVALIDARG;
         if (HRESULT hr = CloneFrame(local.Get(), own.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        if (QueryFor<IZPlaylist>(source)) own->FrameDataSet(kSourceTimeTag, 0, nullptr);    // of a film inside
         return FilterFrame(channel, source, own.Get());
     });
 }
@@ -212,7 +213,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
 
     const bool runsOn = RunsOn(*current, content.time.eFFlags);
     // An item with a speed of its own has converted its film's times. Breaks and marks lie in the film.
-    const auto inFilm = runsOn || QueryFor<IZPlaylist>(source) ? std::nullopt : SourceTimeOf(current.Get());
+    const auto inFilm = runsOn ? std::nullopt : SourceTimeOf(current.Get());
     Z_TIME place = inFilm.value_or(content.time);
     place.eFFlags = content.time.eFFlags;
     ListEnd end = ListEnd::None;

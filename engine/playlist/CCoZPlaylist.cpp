@@ -433,7 +433,8 @@ std::optional<double> CCoZPlaylist::TurnSteps() {
     const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
     double position = 0;
     list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, &position);
-    const double picture = ToSeconds(FpsToFrameDuration(TimecodeRate(), 40 * kMillisecond));
+    const double own = playing ? NestedList::SourceOf(playing)->Range().inputRate : 0;    // a nested list converts it
+    const double picture = ToSeconds(FpsToFrameDuration(own > 0 ? own : TimecodeRate(), 40 * kMillisecond));
     const double rate = playing ? playing->RateIn(list_.Rate()) : rate_.load();
     const std::optional<double> ahead = TurnSteps_I(position, std::copysign(picture, rate));
     const bool hasPlace = playing && !TakesNoTime(owner, playing) && !playing->NeedsItemTime();
