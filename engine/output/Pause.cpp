@@ -166,6 +166,12 @@ private:
     bool isFirstRepeat_ = true;
 };
 
+// Of a nested list's pause: the list around it may be paused as well, and hold this.
+struct Repeat final : Passage {
+    void OnStep() override { wasLeft = true; }
+    bool wasLeft = false;
+};
+
 double OutputRate(FormatSlots& formats, IZFFrame_I* frame, IUnknown* object) {
     Z_AV_PROPS input{}, output{};
     frame->FrameAVPropsGet(&input);
@@ -289,11 +295,13 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
         held.SetRate(OutputRate(Formats(), frame, Identity()));
         ComPtr<IZFFrame_I> repeat;
         if (HRESULT hr = held.MakeRepeat(stages.pauseByReference.Get(), &repeat); FAILED(hr)) return hr;
+        Repeat passed;
         ConvertInPause(channel, source, repeat.Get());    // a failed repeat doesn't end the pause
         FireCue(repeat.Get());
         OnRepeated(source);
         if (!wasShown) OnHeld(frame);
         if (!wasShown) Passage::TellHeld();
+        if (passed.wasLeft) return S_FALSE;    // by a step of that list, for the next picture
         if (CountPause(held.Duration()) && pause_.Get() != eRS_Paused) break;    // else a list pauses on
         wasShown = true;
         SleepMillisecond();

@@ -352,6 +352,39 @@ TEST(Operator, AStepToAnItemThatPausesByItselfShowsItsFirstPicture) {
     }
 }
 
+TEST(Operator, StepsLeaveAHaltInsideANestedList) {
+    const struct {
+        int item;
+        const char16_t* halt;
+        std::vector<int> pictures;    // that stand: in the halt, and behind each step
+    } cases[] = {{0, u"pause_out", {9, 100, 101, 102}},
+                 {0, u"stop_out", {100, 101, 102, 103}},
+                 {1, u"pause_in", {100, 101, 102, 103}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        Operator list;
+        list.ConvertTo(50);
+        const auto nested = list.Add("", "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> items[2];
+        for (int i : {0, 1})
+            nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100 * i, 100 * i + 9)), nullptr,
+                                items[i].Put());
+        items[c.item].As<IZProps>()->PropsSet(c.halt, u"60");
+        ASSERT_EQ(list.Start(), S_OK);
+        ASSERT_EQ(list.Held(), c.pictures[0]);
+        list.file->FilePlayPause(0);
+        for (size_t i = 1; i < c.pictures.size(); ++i) {
+            list.file->FilePlayPause(0);
+            list.Stands(c.pictures[i], "a step");
+        }
+        for (int step = 0; step < 3; ++step) list.file->FilePlayPause(0);
+        list.file->FileRateSet(-1);
+        list.Stands(c.pictures.back() + 3, "steps and a turn");
+        list.file->FilePlayPause(0);
+        list.Stands(c.pictures.back() + 2, "a step back");
+    }
+}
+
 // In play the film's only key frame stands for it.
 TEST(Operator, AStepAtAFastRateShowsNoOtherPicture) {
     Operator list;
