@@ -100,6 +100,7 @@ public:
     void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
+    HRESULT NewsFirst_I(double position) override;
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     void NextPrepare_I(const std::function<bool()>& isWanted) override;

@@ -224,6 +224,19 @@ void CCoZFile::FilmReturns_I() {
     programme_.SetAtEnd(*film, rate_ < 0 ? in : LastPlace(in, out > in ? out : duration));
 }
 
+HRESULT CCoZFile::NewsFirst_I(double position) {
+    return ComCall([&] {
+        Turn turn(*this, "NewsFirst");    // what takes over has found the film at its end, or finds it before its start
+        awaitsTurn_ = true;
+        const std::optional<WaitingTarget> film = turn ? programme_.Own() : std::nullopt;
+        if (!film || !(film->interruptedAt->hasEnded || film->interruptedAt->position < 0)) return S_FALSE;
+        programme_.Repeat(*film, position);
+        if (const ComPtr<IZPacker_I> reader = readers_.Waiting(film->file))
+            GetNextItemInOut(reader.Get(), 0, position, rate_, film->file);
+        return S_OK;
+    });
+}
+
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
@@ -1038,7 +1051,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
             film = programme_.Own();
         }
         const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
-        if (!film || (film->interruptedAt->position < 0 && !isOnAir)) return S_FALSE;
+        if (!film || (film->interruptedAt->position < 0 && (awaitsTurn_ || !isOnAir))) return S_FALSE;
         if (IsPlaying() && !readers_.Waiting(film->file)) {    // no step waits for that here
             if (isOnAir) return WhyNotOpen();
             StopPlaying();    // the next start opens it

@@ -39,6 +39,9 @@ struct IZOwnFilm_I : IUnknown {
     virtual void FilmLeft_I(int32_t isOver) = 0;
     // The list goes on behind that film's last picture after all: first with the news that it has been given since.
     virtual void FilmReturns_I() = 0;
+    // The list goes on from the film's end to its next pass, which begins at that position, in seconds, or below 0 at
+    // its start. News that come from now on play first. S_OK: so do those that have come since that end.
+    virtual HRESULT NewsFirst_I(double position) = 0;
     // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
     virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what

@@ -61,6 +61,12 @@ void Programme::SetAtEnd(const WaitingTarget& target, double position) {
     if (waits != waiting_.end()) waits->interruptedAt = {.position = position, .isAtEnd = true, .hasEnded = true};
 }
 
+void Programme::Repeat(const WaitingTarget& target, double position) {
+    Hold hold(lock_);
+    const auto waits = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
+    if (waits != waiting_.end()) waits->interruptedAt = {.position = position};
+}
+
 void Programme::MarkAtEnd(uint64_t stretch) {
     Hold hold(lock_);
     for (WaitingTarget& target : waiting_)

@@ -755,6 +755,16 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SeekInner(position, precise);
 }
 
+HRESULT CCoZItem::BeginNextPass(double position) {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    if (!film || film->NewsFirst_I(position) != S_OK) return ItemFilePosSet(position);
+    const PlayRange::Values range = range_.Get();
+    const int64_t start = PlaysBackwards(InnerFile().Get()) ? range.out : range.in;
+    ++Record()->seeks;
+    SetPositions(position < 0 ? start : ToRefTime(position));
+    return S_OK;
+}
+
 // Else it has been disconnected.
 bool CCoZItem::FadesIntoBreak() { return IsInBreak() && ItemPackerReceiverGet(); }
 

@@ -172,6 +172,7 @@ public:
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     // In seconds; negative: where it begins. While it fades into its break, the position waits until that is over.
     HRESULT ItemFilePosSet(double position, bool precise = true);
+    HRESULT BeginNextPass(double position);    // the same behind its end; see NewsFirst_I
     // The same while it fades out: it goes there when that is over, or on air again before. False: it has no position.
     bool SendTo(double position);
     void ForgetPosition();    // it couldn't be opened there: its next turn begins at its start

@@ -67,6 +67,7 @@ public:
     void NewsEnd_I() override {}                                  // it has a position and a state of its own
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
+    HRESULT NewsFirst_I(double) override { return S_FALSE; }
     HRESULT FilmHasNext_I() override { return list_.play.HasMoreBehindEnd() ? S_OK : S_FALSE; }
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
     bool FilmIsTold_I() override { return false; }

@@ -617,8 +617,9 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const auto hasMoved = list_.breaks.WatchMoves();
     HRESULT hr = list_.starter.LeaveToOthers(target) ? S_OK : Z_E_BUSY;
     const double place = begin.InMedia(target, where);
-    const HRESULT sought =
-        FAILED(hr) || list_.switcher.SendBehindFade(target, place) ? hr : target->ItemFilePosSet(place);
+    HRESULT sought = hr;
+    if (SUCCEEDED(hr) && !list_.switcher.SendBehindFade(target, place))
+        sought = where.inTurn ? target->BeginNextPass(place) : target->ItemFilePosSet(place);
     // A nested list is started on another thread, so this tells whether anything in it can play.
     if (where.inTurn && target->IsPlaylistItem()) hr = sought;
     const bool startsLater = target->IsPlaylistItem() && StopsBeforeTurn(target, where);
@@ -935,7 +936,10 @@ void NextItem::RemovePlayed(const Item& item) {
 HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), held = WithoutCommand(previous);
     // No other one could be started, or a command has held its last picture.
-    if (held == item && !item->InterruptedAt()) item->ItemFilePosSet(begin.InMedia(item, where), false);
+    if (held == item && where.inTurn)
+        item->BeginNextPass(begin.InMedia(item, where));
+    else if (held == item && !item->InterruptedAt())
+        item->ItemFilePosSet(begin.InMedia(item, where), false);
     if (item == previous) {
         if (item->IsPlaylistItem()) item->ItemFilePlayStart(true);
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;

@@ -1145,6 +1145,35 @@ TEST(RunningList, PlaysNewsForTheNextItemBeforeItsFilmBackwardsToo) {
     }
 }
 
+// A handler makes that moment long enough: of a command in the film, or behind it. News that were ordered before the
+// end open only then: they don't ask the list any more.
+TEST(RunningList, PlaysNewsThatComeAsItsOnlyFilmRepeats) {
+    for (const bool isInFilm : {true, false})
+        for (const bool wereOrdered : {true, false}) {
+            SCOPED_TRACE(testing::Message() << isInFilm << wereOrdered);
+            OnePass list;
+            list.Set("loop", "true");
+            const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 4));
+            if (isInFilm)
+                film.As<IZBreaks>()->BreaksCommandAdd(0, u"mark", nullptr, nullptr, nullptr);
+            else
+                Command(list.playlist.Get(), u"mark", nullptr);
+            ComPtr<IUnknown> inner;
+            film->ItemInnerGet(inner.Put());
+            const ComPtr<IZFile> given = wereOrdered ? inner.As<IZFile>() : film.As<IZFile>();
+            list.listener->onEvent = [&, isFirst = true](const std::string& event) mutable {
+                if (event != "playlist-command" || !std::exchange(isFirst, false)) return;
+                const std::string news = "change_type=break " + Pictures(100, 104);
+                EXPECT_EQ(given->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            };
+            list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+                if (frame.number == 2 && ++shown == 2) list.Set("loop", "false");
+            };
+            EXPECT_EQ(list.Play(), "0-4 100-104 0-4");
+            EXPECT_EQ(list.Count("EOF"), 2);
+        }
+}
+
 TEST(RunningList, PlaysNewsForANestedListBeforeIt) {
     OnePass list;
     list.Add(LongFilm(), Pictures(0, 9));
