@@ -131,7 +131,7 @@ protected:
     // The preview may have had the frame already, before a delay.
     virtual Serve ServedChannels() { return Serve::All; }
     virtual void OnRepeated(IUnknown* /*source*/) {}    // whose picture a pause has shown again
-    // What follows a timed pause that is over isn't open yet: its picture stands until then.
+    // A timed pause that is over can't end yet, as while what follows isn't open: its picture stands until then.
     virtual bool IsPauseNeeded_I() { return false; }
     // A timed pause is over: ends in FinishPause, with the state in which the object goes on.
     virtual void ResumeAfterPause_I() { FinishPause(eZS_Running); }
@@ -160,7 +160,8 @@ protected:
         const ClientCallScope client(Identity());    // a close doesn't wait for ever for one that keeps it
         PluginsMediaEnd(source, flags);
     }
-    void FinishPause(eZState next) {    // unless a client has asked for something else since
+    bool IsPauseOver() const { return pause_.IsOver(); }    // and a client has asked for nothing else since
+    void FinishPause(eZState next) {                        // the same
         if (pause_.Finish()) SetState(next);
     }
     void EndWaitForBreak() { pause_.BreakFrameCame(); }

@@ -118,6 +118,11 @@ bool PauseState::CountDown(int64_t duration) {
     return finishing_ = remaining_ == 0;
 }
 
+bool PauseState::IsOver() const {
+    Hold hold(lock_);
+    return finishing_;
+}
+
 bool PauseState::Finish() {
     Hold hold(lock_);
     if (!finishing_) return false;

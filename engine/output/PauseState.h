@@ -46,6 +46,7 @@ public:
     // A picture of this length was shown. True when a timed pause is over with it: Finish then ends the pause, unless
     // a client has asked for something else since.
     bool CountDown(int64_t duration);
+    bool IsOver() const;    // until then
     bool Finish();
     uint64_t StepsTaken() const;    // so far
     uint64_t Turns() const;

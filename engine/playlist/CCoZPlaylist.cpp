@@ -132,6 +132,11 @@ bool TakesNoTime(const Item& owner, const Item& playing) {
     return playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
 }
 
+// The background doesn't wait for a handler that doesn't return from the step.
+bool LetsFramesGo(PlaylistParts& list) {
+    return !list.locks.HoldsFrames() || (!list.IsPlaying() && list.locks.IsKeptByClient());
+}
+
 }    // namespace
 
 CCoZPlaylist::CCoZPlaylist() {
@@ -703,12 +708,12 @@ bool CCoZPlaylist::IsOffAir(IUnknown* source) {
 }
 
 void CCoZPlaylist::AwaitSwitch(IUnknown* source) {
-    TryUntil([&] { return !list_.locks.HoldsFrames(); }, [&] { return IsOffAir(source); });
+    TryUntil([&] { return LetsFramesGo(list_); }, [&] { return IsOffAir(source); });
 }
 
 HRESULT CCoZPlaylist::FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd* end) {
     auto isOffAir = [&] { return IsOffAir(source); };
-    if (!TryUntil([&] { return !list_.locks.HoldsFrames(); }, isOffAir))
+    if (!TryUntil([&] { return LetsFramesGo(list_); }, isOffAir))
         return PACKER_E_NOT_NOW;    // also the background, when the list starts in the same step
     if (!list_.IsPlaying()) return S_OK;
     ListHold hold(list_.locks, LockMode::Read, "ProcessFrame_I", isOffAir);
@@ -930,12 +935,17 @@ void CCoZPlaylist::StartDueBreaks(IUnknown* source) {
 }
 
 void CCoZPlaylist::ResumeAfterPause_I() {
-    list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, [this] {
+    const auto goOn = [this] {
         ApiHold api(list_.locks, "ResumeAfterPause_I");    // or the next item's first frame might still find the pause
+        if (!IsPauseOver()) return S_OK;
         FinishPause(list_.play.PlayPendingNext() == PLAYLIST_E_END ? eZS_Stopped : eZS_Running);
         if (api) list_.titles.FollowPause();
         return S_OK;
-    });
+    };
+    if (list_.play.IsHeldUp())    // by a step that has begun just now
+        list_.conductor.TellOnly(Conductor::Fact::PauseOver, nullptr, goOn);
+    else
+        list_.conductor.Tell(Conductor::Fact::PauseOver, nullptr, goOn);
 }
 
 // ---- Formats ----

@@ -183,7 +183,9 @@ private:
     void StartDueBreaks(IUnknown* source) override;
     bool StandsAtEnd() override { return list_.play.StandsAtEnd(); }
     bool StandsBefore(IUnknown* source) override { return list_.play.StandsBefore(source); }
-    bool IsPauseNeeded_I() override { return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_); }
+    bool IsPauseNeeded_I() override {
+        return list_.play.IsNextOpening() || NestedList::IsHeldByOuter(list_) || list_.play.IsHeldUp();
+    }
     bool IsMutedInPause(IUnknown* source) override {
         return PlaylistOutput::IsMutedInPause(source) || list_.play.IsSilentBehind(source);
     }

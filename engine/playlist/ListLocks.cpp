@@ -16,6 +16,7 @@ namespace {
 
 // Of a client's handler, before the others go on without it.
 constexpr std::chrono::seconds kLongestForClose{1}, kLongestForCall{5};
+constexpr std::chrono::milliseconds kLongestForPicture{20};
 
 // Steps of our own have to come in any case.
 bool IsClientsCall() { return !IsOwnThread() || DeliveryLock::ClientsTurn::IsHere(); }
@@ -88,6 +89,12 @@ bool ListLocks::IsInStep() const { return api_.GetOwnerThreadId() == gettid(); }
 bool ListLocks::IsKeptByClient() const { return Waiter::IsKeptByClient(*this); }
 
 bool ListLocks::IsStepUnderWay() const { return api_.GetOwnerThreadId() != 0 && !IsKeptByClient(); }
+
+bool ListLocks::AreFreeInTime() const {
+    const auto latest = std::chrono::steady_clock::now() + kLongestForPicture;
+    return TryUntil([&] { return api_.GetOwnerThreadId() == 0 || IsInStep(); },
+                    [&] { return IsDeliveryAwaited() || std::chrono::steady_clock::now() > latest; });
+}
 
 bool ListLocks::IsInAnyStep() { return StepScope::IsHere(); }
 

@@ -48,6 +48,8 @@ public:
     bool IsInStep() const;          // the calling thread has the API lock
     bool IsKeptByClient() const;    // a handler doesn't return from the step under way
     bool IsStepUnderWay() const;    // on any thread, and it will end
+    // For a thread that sends pictures: no other thread's step is under way, or it ends before the next one is late.
+    bool AreFreeInTime() const;
     // It has that of any list, such as the one around this. Then it waits for no other thread: that may need the lock.
     static bool IsInAnyStep();
 

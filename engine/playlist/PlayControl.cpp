@@ -332,15 +332,17 @@ void PlayControl::GoOnAfterStop() {
             if (stop == stops_ && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
     }
-    const Item first = FindFirst();
-    if (IsDeliveringThread() && list_.starter.MustOpen(first)) {    // the background plays on meanwhile
-        return list_.Later({}, [this, stop] {
+    const auto goOnLater = [this, stop] {
+        list_.Later({}, [this, stop] {
             if (stop == stops_) GoOnAfterStop();
         });
-    }
+    };
+    const Item first = FindFirst();
+    // The background plays on meanwhile.
+    if (IsDeliveringThread() && (list_.starter.MustOpen(first) || IsHeldUp())) return goOnLater();
     list_.starter.OpenTarget(first, -1);
     ApiHold api(list_.locks, "GoOnAfterStop");
-    if (!api) return list_.Later({}, [this] { GoOnAfterStop(); });
+    if (!api) return goOnLater();
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
     list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
@@ -614,6 +616,10 @@ void PlayControl::Leaving::Undo() {
 bool PlayControl::StandsAtEnd() const {
     const Item current = list_.items.Current();
     return list_.owner.ListState() == eZS_Paused && current && (end_ == End::Paused || current->IsCommand());
+}
+
+bool PlayControl::IsHeldUp() const {
+    return QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I() && !list_.locks.AreFreeInTime();
 }
 
 // The thread that asks sends the pictures of the pause, so another one waits.

@@ -47,6 +47,7 @@ public:
     bool StandsAtEnd() const;            // the list pauses there
     bool HasPictureAtEnd() const;        // the item has come with its last one again, which the pause holds
     bool IsNextOpening();                // it does, its time is over, and what follows isn't open yet
+    bool IsHeldUp() const;               // pictures would wait for a step under way, as for a slow handler in it
     bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
     ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
     // What a client means by the one on air, item or break. A nested list counts as soon as it begins. Of a list that

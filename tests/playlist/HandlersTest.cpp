@@ -1,4 +1,6 @@
 // What a client does in a handler of the list, while that goes from one item to the next.
+#include <latch>
+
 #include "tests/playlist/PictureRuns.h"
 #include "tests/playlist/ScheduleTools.h"
 
@@ -128,4 +130,60 @@ TEST(Handlers, PutAFilmInFrontOfWhatComesInADynamicList) {
             list.Add(LongFilm(), Pictures(80, 84), 1);
     };
     EXPECT_EQ(list.Play(), "0-4 80-84 20-24 40-44");
+}
+
+// The list is on air all the while, and goes on when the handler has returned.
+TEST(Handlers, OutlastATimedPauseOrStop) {
+    const struct {
+        const char *halt, *over;
+        bool pausesAnew;
+    } cases[] = {{"pause 0.200", "start pause-done", false},
+                 {"pause 0.200", "start -1.000", true},
+                 {"stop 0.200", "start stop-done", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.halt << " until " << c.over);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::background", "black");
+        list.Add(LongFilm(), Pictures(0, 24));
+        list.listener->onEvent = [&](const std::string& event) {
+            if (event != c.halt) return;
+            list.record.WaitForFrames(list.record.Frames().size() + 25);
+            if (c.pausesAnew) list.file->FilePlayPause(0);
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        EXPECT_EQ(c.halt[0] == 's' ? list.file->FilePlayStop(0.2) : list.file->FilePlayPause(0.2), S_OK);
+        if (c.pausesAnew) {
+            EXPECT_EQ(list.State(), eZS_Paused);
+            EXPECT_EQ(list.Start(), S_OK);
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), "0-24");
+        EXPECT_GE(list.FramesBetween(c.halt, c.over), 25);
+    }
+}
+
+// Its picture stands on until the handler has returned.
+TEST(Handlers, BeginAsATimedPauseEnds) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 24));
+    const ComPtr<IZItem> last = list.Add(LongFilm(), Pictures(30, 34));
+    std::latch begins{1};
+    std::future<void> other;
+    list.listener->onEvent = [&](const std::string& event) {
+        if (event == "start pause-done") {
+            other = std::async(std::launch::async, [&] { list.playlist->PlaylistRemove(last.Get()); });
+            begins.wait();
+        } else if (event.starts_with("playlist_remove")) {
+            begins.count_down();
+            list.record.WaitForFrames(list.record.Frames().size() + 25);
+        }
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(10);
+    EXPECT_EQ(list.file->FilePlayPause(0.2), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Runs(), "0-24");
 }
