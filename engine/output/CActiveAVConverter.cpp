@@ -628,7 +628,6 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
             SetMark(frame.Get(), kAtSpeedTag);
         }
         SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
-        feeder->sound.JoinSilence(time.eFFlags, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
@@ -666,7 +665,6 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     frame->FrameAVPropsSet(&output);
     if (feeder->TakeBreakMark()) input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
-    feeder->sound.JoinSilence(input.time.eFFlags, output.audProps, frame.Get());
     const HRESULT hr = owner_.OutputFrame(input.channel, input.sender, frame.Get());
     if (FAILED(hr)) feeder->sound.PutBack();
     return hr;

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "audio/Splice.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "foundation/FrameFlags.h"
@@ -62,7 +63,7 @@ void ConverterSound::SkipNext(int32_t heard) {
 
 void ConverterSound::BeginNext() {
     Hold hold(lock_);
-    wasLive_ = isInSilence_ = false;
+    wasLive_ = false;
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -89,7 +90,6 @@ void ConverterSound::LeaveOut(const Z_TIME& time) {
 void ConverterSound::PutBack() {
     Hold hold(lock_);
     feeder_.PutBack();
-    isInSilence_ = wasInSilence_;
 }
 
 int64_t ConverterSound::MadeUp() {
@@ -100,36 +100,6 @@ int64_t ConverterSound::MadeUp() {
 bool ConverterSound::StandsInSilence() {
     Hold hold(lock_);
     return standsInSilence_;
-}
-
-void ConverterSound::JoinSilence(uint32_t flags, const Z_AUD_PROPS& format, IZFFrame_I* frame) {
-    Hold hold(lock_);
-    int32_t bytes = 0;
-    uint8_t* block = nullptr;
-    frame->FrameAudioGetBytes(&bytes, &block);
-    wasInSilence_ = isInSilence_;
-    if (!AudioPropsIsValid(&format) || !block || bytes < kLeastBytes) return;
-    const auto isHeard = [](uint8_t byte) { return byte != 0; };
-    // A change of the sample rate brings the rest of the sound before, or of the silence.
-    const int64_t rest = std::min<int64_t>(AudioPropsSamplesToBytes(&format, SoundEnd::FadeSamples(format)), bytes);
-    const bool isRepeat = IsPauseRepeat(flags) || (flags & eZFF_AddedFrame);
-    isInSilence_ = isRepeat && rest < bytes && std::none_of(block + rest, block + bytes, isHeard);
-    if (isInSilence_ && wasInSilence_) return;
-    const bool joins = isInSilence_ != wasInSilence_;
-    const int64_t passed = joins ? 0 : std::max<int64_t>(bytes - 4 * rest, 0);    // its end is enough to go on from
-    ZAudioBuffer2 sound;
-    sound.PutInterleaved(&format, block + passed, bytes - passed, true, false);
-    if (joins) {
-        const int64_t begin = AudioPropsBytesToSamples(&format, std::find_if(block, block + rest, isHeard) - block);
-        if (isInSilence_)
-            lastHeard_.FadeOut(sound, 0);
-        else
-            FadeInSound(sound, static_cast<int32_t>(begin));
-        std::vector<uint8_t> joined(bytes);
-        sound.ReadSamples(&format, joined.data());
-        frame->FrameAudioSet_I(bytes, joined.data());
-    }
-    if (!isInSilence_) lastHeard_.Note(sound, sound.GetLengthSamples());
 }
 
 void ConverterSound::NoteSilence(const FrameContent& input) {

@@ -1,7 +1,6 @@
 // The converter's sound queue. Input frames put their sound in, and each output frame takes as much as it lasts.
 #pragma once
 #include "audio/AudioFeeder.h"
-#include "audio/Splice.h"
 #include "foundation/FrameInterfaces.h"
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -27,11 +26,6 @@ public:
     void SkipNext(int32_t heard);
     // The next frame is another source's. Without that a live Break passes for one inside the stream.
     void BeginNext();
-
-    // ---- Each frame before it goes out ----
-
-    // While nothing comes the last picture stands in silence. What is heard fades out there, and in again behind it.
-    void JoinSilence(uint32_t flags, const Z_AUD_PROPS& format, IZFFrame_I* frame);
 
     // ---- Pictures are converted ----
 
@@ -108,8 +102,6 @@ private:
     int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
     int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp
     bool standsInSilence_ GUARDED_BY(lock_) = false;
-    SoundEnd lastHeard_ GUARDED_BY(lock_);                                                   // see JoinSilence
-    bool isInSilence_ GUARDED_BY(lock_) = false, wasInSilence_ GUARDED_BY(lock_) = false;    // this frame, the last one
     std::vector<uint8_t> ending_ GUARDED_BY(lock_);    // the last frame's sound, if its end was made up
     Z_AUD_PROPS endingFormat_ GUARDED_BY(lock_){};
 };

@@ -375,58 +375,6 @@ TEST_F(ConvertSound, APauseSoundsLikeItsFrame) {
     }
 }
 
-// A feed stops sending, and its last picture stands in silence until it goes on.
-TEST(ConvertHoldUp, MakesNoClick) {
-    const struct {
-        const char* what;
-        int width, rate, mode;
-    } cases[] = {{"passes", 64, 48000, 0},
-                 {"converted", 32, 48000, 0},
-                 {"another sample rate", 32, 44100, 0},
-                 {"repeated by the output", 32, 48000, 2}};
-    for (const auto& test : cases) {
-        SCOPED_TRACE(test.what);
-        const auto player = MakeObject<Player>();
-        player->tree.Set("active_frc", test.mode);
-        player->Want(Video(25, eZI_Progressive, test.width, 32));
-        player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
-        Source source(Video(25), {1, test.rate, 16, 0});
-        int place = 0;
-        ComPtr<IZFFrame_I> last;
-        const auto play = [&] {
-            for (int i = 0; i < 5; ++i) {
-                last = source.Next(i == 0 ? eZFF_Net | eZFF_Break : 1u * eZFF_Net);
-                std::vector<int16_t> tone = Sent(last.Get()).Sound();
-                for (int16_t& sample : tone) sample = int16_t(std::lround(10000 * std::cos(place++ * 0.05)));
-                last->FrameAudioSet_I(int32_t(tone.size() * 2), tone.data());
-                player->Put(last.Get());
-            }
-        };
-        const auto isSilent = [](const Sent& sent) { return std::ranges::count(sent.Sound(), 0) == 1920; };
-        play();
-        place += 40;
-        for (int i = 0; i < 4 && test.mode == 0; ++i) {
-            ComPtr<IZFFrame_I> repeat;
-            CloneFrame(last.Get(), repeat.Put(), eZFC_Reference);
-            Z_TIME time{};
-            repeat->FrameTimeGet(&time);
-            time.eFFlags |= eZFF_Pause;
-            repeat->FrameTimeSet(&time);
-            repeat->FrameAudioSet_I(test.rate / 25 * 2, nullptr);
-            player->Put(repeat.Get());
-        }
-        for (size_t count = 1; !isSilent(player->WaitFor(count).back());) ++count;
-        play();
-        std::vector<int16_t> heard;
-        for (const Sent& sent : player->WaitFor(12)) std::ranges::copy(sent.Sound(), std::back_inserter(heard));
-        player->Close();
-        int largest = 0;
-        for (size_t i = 1; i < heard.size(); ++i) largest = std::max(largest, std::abs(heard[i] - heard[i - 1]));
-        EXPECT_LT(largest, 700);    // the tone itself has steps of 500
-        EXPECT_GT(std::ranges::max(heard), 9000);
-    }
-}
-
 TEST_F(ConvertSound, SoundAloneIsCutIntoFrames) {
     player->Want(Video(25));
     Z_AV_PROPS props{};
