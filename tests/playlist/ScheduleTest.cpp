@@ -3035,7 +3035,7 @@ TEST_F(Schedule, IsSilentWhileAPictureStandsForTheBackground) {
             uint8_t* sound = nullptr;
             frame->FrameAudioGetBytes(&bytes, &sound);
             std::lock_guard hold(lock);
-            if (bytes >= 2) heard.push_back(reinterpret_cast<int16_t*>(sound)[bytes / 4]);    // it fades
+            if (bytes >= 2) heard.push_back(*reinterpret_cast<int16_t*>(sound));
         });
         list.Set("object::background", "");
         list.Set("object::schedule_waitstart", rule);
