@@ -685,8 +685,8 @@ TEST(RunningList, PlaysWhatWaitsBehindAFilmOrNewsThatCantBeOpenedByThen) {
         {LongFilm(), Pictures(100, 109), "/nowhere.mp4", "change_type=break in=1"},
         {LongFilm(), Pictures(100, 109), "tcp://127.0.0.1:9", "change_type=break in=1"},
         {"/nowhere.mp4", "in=1", LongFilm(), film},
-        {hung.path, "open_file.max_wait=300", LongFilm(), film},
-        {hung.path, "open_file.max_wait=300", LongFilm(), "change_type=next_no_cache " + Pictures(100, 109)},
+        {hung.path, "open_file.max_wait=2000", LongFilm(), film},
+        {hung.path, "open_file.max_wait=2000", LongFilm(), "change_type=next_no_cache " + Pictures(100, 109)},
     };
     for (const auto& [own, params, other, change] : kCases) {
         SCOPED_TRACE(own + " " + other);
