@@ -174,6 +174,7 @@ private:
     HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
     void SetTarget(Change& change);
     void CloseLater(Readers readers);
+    void CloseOtherLater();    // in the other slot, or on its way there
     void PutBehind(WaitingTarget present, bool isQueued);
     void CloseUnneeded();
     void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);

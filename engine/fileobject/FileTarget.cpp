@@ -221,7 +221,8 @@ void CCoZFile::FilmReturns_I() {
     if (!film) return;
     const double in = GetNodeAttribute(film->file, "in", 0.0), duration = GetNodeAttribute(film->file, "duration", 0.0);
     const double out = FromStart(in, GetNodeAttribute(film->file, "out", 0.0), duration);
-    programme_.SetAtEnd(*film, rate_ < 0 ? in : LastPlace(in, out > in ? out : duration));
+    const double end = rate_ < 0 ? in : LastPlace(in, out > in ? out : duration);
+    programme_.SetPlace(*film, {.position = end, .isAtEnd = true, .hasEnded = true});
 }
 
 HRESULT CCoZFile::NewsFirst_I(double position) {
@@ -230,7 +231,7 @@ HRESULT CCoZFile::NewsFirst_I(double position) {
         awaitsTurn_ = true;
         const std::optional<WaitingTarget> film = turn ? programme_.Own() : std::nullopt;
         if (!film || !(film->interruptedAt->hasEnded || film->interruptedAt->position < 0)) return S_FALSE;
-        programme_.Repeat(*film, position);
+        programme_.SetPlace(*film, {.position = position});
         if (const ComPtr<IZPacker_I> reader = readers_.Waiting(film->file))
             GetNextItemInOut(reader.Get(), 0, position, rate_, film->file);
         return S_OK;
@@ -340,6 +341,11 @@ void CCoZFile::CloseLater(Readers readers) {
             reader->PackerClose_I();
         }
     });
+}
+
+void CCoZFile::CloseOtherLater() {
+    const auto left = readers_.EmptyOther();
+    CloseLater({left.begin(), left.end()});
 }
 
 // In a turn. `left`: what is to be closed behind it.
@@ -905,10 +911,7 @@ void CCoZFile::OpenAgainLater(const ComPtr<IZPacker_I>& lost) {
     QueueWork([this, self = ComPtr<IUnknown>(Identity()), lost] {
         Turn turn(*this, "OpenAgain");
         if (!turn || !IsPlaying() || readers_.Other() != lost) return;
-        if (!WatchDog::IsBroken(lost)) {    // else the opening asks it where it goes on
-            const auto left = readers_.EmptyOther();
-            CloseLater({left.begin(), left.end()});
-        }
+        if (!WatchDog::IsBroken(lost)) CloseOtherLater();    // else the opening asks it where it goes on
         PrepareAhead();
     });
 }
@@ -935,10 +938,7 @@ HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     const HRESULT changed =
         ChangeReader(NextRequest::Restart, position >= 0 ? position : BeginningOf(next.file), &next);
     if (const auto player = next.interruptedAt ? nullptr : FilmPlayer()) player->FilmChanged_I(Identity());
-    if (leavesFeed) {    // which would keep its port from others
-        const auto left = readers_.EmptyOther();
-        CloseLater({left.begin(), left.end()});
-    }
+    if (leavesFeed) CloseOtherLater();    // it would keep its port from others
     PrepareAhead();
     return changed;
 }
@@ -1055,8 +1055,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
         if (IsPlaying() && !readers_.Waiting(film->file)) {    // no step waits for that here
             if (isOnAir) return WhyNotOpen();
             StopPlaying();    // the next start opens it
-            const auto late = readers_.EmptyOther();
-            CloseLater({late.begin(), late.end()});
+            CloseOtherLater();
         }
         if (!IsPlaying()) {
             if (const ComPtr<IZPacker_I> left = readers_.TakeCurrent()) CloseReader(left.Get());
@@ -1186,8 +1185,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
 // object's own film stays that, for its next turn. One that others send has no reader until its list has called it
 // again.
 bool CCoZFile::LeaveOut(const WaitingTarget& target) {
-    const auto late = readers_.EmptyOther();
-    CloseLater({late.begin(), late.end()});
+    CloseOtherLater();
     const std::optional<WaitingTarget> own = programme_.Own();
     if (!own || own->file != target.file) {
         programme_.LeaveOut(target);

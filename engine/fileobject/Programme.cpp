@@ -51,20 +51,17 @@ void Programme::Queue(WaitingTarget target) {
 
 void Programme::SetPlace(const WaitingTarget& target, double position) {
     Hold hold(lock_);
-    const auto waits = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
-    if (waits != waiting_.end()) waits->interruptedAt->position = position;
+    if (WaitingTarget* const waits = Find(target)) waits->interruptedAt->position = position;
 }
 
-void Programme::SetAtEnd(const WaitingTarget& target, double position) {
+void Programme::SetPlace(const WaitingTarget& target, const WaitingTarget::Place& place) {
     Hold hold(lock_);
-    const auto waits = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
-    if (waits != waiting_.end()) waits->interruptedAt = {.position = position, .isAtEnd = true, .hasEnded = true};
+    if (WaitingTarget* const waits = Find(target)) waits->interruptedAt = place;
 }
 
-void Programme::Repeat(const WaitingTarget& target, double position) {
-    Hold hold(lock_);
-    const auto waits = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
-    if (waits != waiting_.end()) waits->interruptedAt = {.position = position};
+WaitingTarget* Programme::Find(const WaitingTarget& target) {
+    const auto found = std::ranges::find(waiting_, target.file, &WaitingTarget::file);
+    return found != waiting_.end() ? &*found : nullptr;
 }
 
 void Programme::MarkAtEnd(uint64_t stretch) {

@@ -62,8 +62,7 @@ public:
     void Interrupt(WaitingTarget present);
     void Queue(WaitingTarget target);                               // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
-    void SetAtEnd(const WaitingTarget& target, double position);    // the same: it has ended, and only ends again
-    void Repeat(const WaitingTarget& target, double position);      // the same: it had ended, and plays once more
+    void SetPlace(const WaitingTarget& target, const WaitingTarget::Place& place);    // and whether it has ended there
     void MarkAtEnd(uint64_t stretch);              // of what was interrupted in it: its last frame is out, behind that
     void Take(const WaitingTarget& target);        // if it is the next one, it waits no longer
     void LeaveOut(const WaitingTarget& target);    // the same, though it doesn't play
@@ -72,6 +71,7 @@ public:
     void Clear();
 
 private:
+    WaitingTarget* Find(const WaitingTarget& target) REQUIRES(lock_);
     void DropFirst() REQUIRES(lock_);
 
     mutable Lock lock_;

@@ -14,8 +14,7 @@ std::string RelativePathForDocument(const std::string& document, const std::stri
 // Which file that is. Colours and colour bars are none.
 std::string PathFromDocument(const std::string& document, const std::string& path);
 
-// The same for a text that may as well name no file, as that of a title. What has a whole path with an extension
-// becomes
+// The same for a text that may as well name no file, as that of a title. A whole path with an extension becomes
 // "./logo.png", and comes back whole; other texts stay.
 std::string TextForDocument(const std::string& document, const std::string& text);
 std::string TextFromDocument(const std::string& document, const std::string& text);

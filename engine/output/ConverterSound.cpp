@@ -103,8 +103,9 @@ bool ConverterSound::StandsInSilence() {
 }
 
 void ConverterSound::NoteSilence(const FrameContent& input) {
-    const bool isSilent = std::all_of(input.audio, input.audio + input.audioBytes, [](uint8_t b) { return b == 0; });
-    standsInSilence_ = IsPauseRepeat(input.time.eFFlags) && isSilent;
+    const auto isSilent = [](uint8_t byte) { return byte == 0; };
+    standsInSilence_ =
+        IsPauseRepeat(input.time.eFFlags) && std::all_of(input.audio, input.audio + input.audioBytes, isSilent);
 }
 
 // Sets the width too while sound is buffered, so that output frames declare exactly the wanted format.

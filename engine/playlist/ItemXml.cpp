@@ -163,8 +163,8 @@ void SaveTitles(const XMLNodePtr& titles, const std::string& document) {
 
 void LoadTitles(const XMLNodePtr& titles, const XMLNodePtr& params) {
     if (!titles) return;
-    ChangeTitles(titles, GetNodeAttribute(params, "path", ""), TextFromDocument);
     const std::string document = GetNodeAttribute(params, "path", "");
+    ChangeTitles(titles, document, TextFromDocument);
     const std::string list = GetNodeAttribute(params, kListPath, document);
     const std::string path = MakeAbsolutePathText(document, GetNodeAttribute(titles, kTitlesPath, list));
     if (!path.empty()) SetNodeAttribute(titles, kTitlesPath, path);
