@@ -795,8 +795,14 @@ TEST(RemoteItem, IsAwaitedAsABreakWhileItsSenderIsSilent) {
     list.Set("object::file.check_at_add", "false");
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 149));
     const std::string feed = "duration=0.4 network.buffer_min=0.2 read_url.max_wait=3600000";
-    film.As<IZBreaks>()->BreaksAdd(3.6, nullptr, BStr(sender.Url()), BStr(feed), nullptr);
-    AtPicture(list, 110, [&] { isBack.count_down(); });
+    ComPtr<IZItem> item;
+    ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(3.6, nullptr, BStr(sender.Url()), BStr(feed), item.Put()), S_OK);
+    ComPtr<IUnknown> object;
+    item->ItemInnerGet(object.Put());
+    list.listener->onFrame = [&](const Record::Entry& frame) {
+        while (frame.number == 80 && object.As<IZRelay_I>()->SilenceGet_I() < kSecond) std::this_thread::yield();
+        if (frame.number == 110 && !isBack.try_wait()) isBack.count_down();
+    };
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-1[1-4][0-9] 3[0-9]+-3[0-9]+ 1[1-4][0-9]-149"));
 }
 
@@ -1027,7 +1033,9 @@ TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
 TEST(RemoteItem, TakesThePortFromTheNextItem) {
     const Patience patience;
     const int port = stream_server::FreePort();
-    stream_server::DatagramSender sender(ReadWholeFile(MakeClip({.name = "signal.ts", .firstNumber = 300})), port, 4);
+    const std::string signal = ReadWholeFile(MakeClip(
+        {.name = "signal.ts", .firstNumber = 300, .video = "-c:v libx264 -preset ultrafast -g 5 -pix_fmt yuv420p"}));
+    stream_server::DatagramSender sender(signal, port, 4);
     const std::string url = "udp://127.0.0.1:" + std::to_string(port);
     for (const std::string way : {"break", "news", "in a nested list"}) {
         SCOPED_TRACE(way);
