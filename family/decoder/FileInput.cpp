@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <thread>
@@ -13,6 +14,7 @@
 #include "foundation/Clock.h"
 #include "platform/system/File.h"
 #include "platform/system/LocalTime.h"
+#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 namespace {
@@ -26,6 +28,9 @@ constexpr int64_t kWriterPause = 500 * kMillisecond;
 constexpr int64_t kLongestPause = 12 * kSecond;
 // Once seen growing, it counts as growing for so long.
 constexpr int64_t kGrowthMemory = 3 * kSecond;
+// What is known of the file is no older. A network folder may take long to tell its size, and sends pictures meanwhile.
+constexpr int64_t kLookAgain = 100 * kMillisecond;
+constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 
 // How long ago the file was written, as far as its date can tell: the clock that dated it may be another one.
 int64_t AgeOf(const struct stat& info) {
@@ -41,6 +46,31 @@ ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int
 
 }    // namespace
 
+// Also for a look that the disk doesn't answer until long after the end.
+struct FileInput::OnDisk {
+    explicit OnDisk(int file) : file(file) {}
+    ~OnDisk() { close(file); }
+    OnDisk(const OnDisk&) = delete;
+    OnDisk& operator=(const OnDisk&) = delete;
+
+    void Look() {
+        struct stat info{};
+        if (fstat(file, &info) == 0 && info.st_size != size) {
+            size = info.st_size;
+            changed = ProcessClock().GetTime();
+            grew = true;
+        }
+        lookedAt = ProcessClock().GetTime();
+    }
+
+    const int file;
+    std::atomic<int64_t> size{0};
+    std::atomic<int64_t> changed{0};    // on the steady clock: when we saw it grow, or when it was last written before
+    std::atomic<bool> grew{false};
+    std::atomic<int64_t> lookedAt{0};
+    std::atomic<bool> isAsked{false};
+};
+
 std::string ReadText(AVIOContext& file) {
     std::string text(std::max<int64_t>(0, avio_size(&file)), 0);
     avio_seek(&file, 0, SEEK_SET);
@@ -55,14 +85,15 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
     if (stat(path.c_str(), &info) != 0) return ResultOfErrno(errno);
     if (S_ISDIR(info.st_mode)) return E_ACCESSDENIED;
     if (!S_ISREG(info.st_mode)) return S_FALSE;
-    file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file_ < 0) return ResultOfErrno(errno);
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return ResultOfErrno(errno);
+    disk_ = std::make_shared<OnDisk>(file);
 
     interrupted_ = std::move(interrupted);
     isAwaited_ = std::move(isAwaited);
     step_ = std::move(step);
-    size_ = info.st_size;
-    changed_ = ProcessClock().GetTime() - AgeOf(info);
+    disk_->size = info.st_size;
+    disk_->changed = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
     if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, SeekBytes);
     if (context_) return S_OK;
@@ -73,7 +104,6 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
 FileInput::~FileInput() {
     if (context_) av_freep(&context_->buffer);    // FFmpeg may have replaced the one that we gave
     avio_context_free(&context_);
-    if (file_ >= 0) close(file_);
 }
 
 void FileInput::LeaveOut(int64_t from, int64_t to) {
@@ -85,7 +115,6 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
 
 void FileInput::Replace(std::string text) {
     text_ = std::move(text);
-    size_ = std::ssize(*text_);
 }
 
 int FileInput::ReadAt(int64_t byte, char* buffer, int size) {
@@ -96,35 +125,47 @@ int FileInput::ReadAt(int64_t byte, char* buffer, int size) {
     return got;
 }
 
-void FileInput::Look() {
-    struct stat info{};
-    if (text_) return;
-    if (fstat(file_, &info) != 0 || info.st_size == size_.load()) return;
-    size_ = info.st_size;
-    changed_ = ProcessClock().GetTime();
-    grew_ = true;
+int64_t FileInput::Size() {
+    if (text_) return std::ssize(*text_);
+    disk_->Look();
+    return disk_->size;
 }
 
-int64_t FileInput::Size() {
-    Look();
-    return size_;
+std::future<void> FileInput::LookAside() {
+    if (text_ || disk_->isAsked.exchange(true)) return {};
+    return StartWork([disk = disk_] {
+        disk->Look();
+        disk->isAsked = false;
+    });
+}
+
+void FileInput::LookAgain() {
+    if (ProcessClock().GetTime() - disk_->lookedAt >= kLookAgain) LookAside();
+}
+
+int64_t FileInput::KnownSize() {
+    LookAgain();
+    return text_ ? std::ssize(*text_) : disk_->size.load();
 }
 
 bool FileInput::HasGrown() {
-    Look();
-    return grew_;
+    LookAgain();
+    return disk_->grew;
 }
 
-bool FileInput::Grows() { return HasGrown() && ProcessClock().GetTime() - changed_ < kGrowthMemory; }
+bool FileInput::Grows() { return HasGrown() && ProcessClock().GetTime() - disk_->changed < kGrowthMemory; }
+
+void FileInput::LookAnew() {
+    if (const std::future<void> end = LookAside(); end.valid()) end.wait_for(kLongestLook);
+}
 
 bool FileInput::WaitForMore() {
     while (maxWait_ > 0 && !interrupted_()) {
         step_();
-        Look();
-        if (size_ > position_) return true;
-        const int64_t shortest = grew_ ? maxWait_ : std::min(maxWait_, kWriterPause);
+        if (Size() > position_) return true;
+        const int64_t shortest = disk_->grew ? maxWait_ : std::min(maxWait_, kWriterPause);
         const int64_t longest = isAhead_ && !isAwaited_() ? std::max(shortest, kLongestPause) : shortest;
-        if (ProcessClock().GetTime() - changed_ >= longest) return false;
+        if (ProcessClock().GetTime() - disk_->changed >= longest) return false;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     return false;
@@ -156,7 +197,7 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
         const ssize_t got = input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size)
-                                        : pread(input.file_, buffer, size, input.position_);
+                                        : pread(input.disk_->file, buffer, size, input.position_);
         const int error = got < 0 ? errno : 0;
         if (got > 0) {
             input.position_ += got;

@@ -2,8 +2,9 @@
 #pragma once
 #include <nolvaret/Results.h>
 
-#include <atomic>
 #include <functional>
+#include <future>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -33,6 +34,7 @@ public:
     void Replace(std::string text);
     // Beside the reads of FFmpeg. How many bytes there were, or an error.
     int ReadAt(int64_t byte, char* buffer, int size);
+    int64_t Size();    // asks the disk, which may not answer
 
     // How long the next reads wait at the end of a growing file for more of it (100 ns); 0: it just ends there.
     // `isAhead`: longer, as long as nobody awaits it.
@@ -48,22 +50,26 @@ public:
     void Endure(int64_t errors) { longestError_ = errors; }
     bool Fails() const { return failsSince_ != 0; }    // the last answer was an error
 
-    // ---- Any thread ----
-    int64_t Size();
+    // ---- Any thread. As the disk has told a moment ago ----
+    int64_t KnownSize();
     bool HasGrown();    // since it was opened
     bool Grows();       // it has, and did so a moment ago
+    void LookAnew();    // as long as a healthy disk takes
 
 private:
+    struct OnDisk;
+
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
     bool WaitForDisk(int64_t askedAt);
-    void Look();
+    std::future<void> LookAside();
+    void LookAgain();
 
     std::function<bool()> interrupted_, isAwaited_;
     std::function<void()> step_;
     AVIOContext* context_ = nullptr;
-    int file_ = -1;
+    std::shared_ptr<OnDisk> disk_;
     std::optional<std::string> text_;    // what is read in its place
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
@@ -72,10 +78,6 @@ private:
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
     int64_t lostAt_ = -1;       // this byte can't be read, though FFmpeg asks for it again at once
-
-    std::atomic<int64_t> size_{0};
-    std::atomic<int64_t> changed_{0};    // on the steady clock: when we saw it grow, or when it was last written before
-    std::atomic<bool> grew_{false};
 };
 
 }    // namespace nolvaret

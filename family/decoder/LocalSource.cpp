@@ -51,7 +51,7 @@ bool LocalSource::Close() {
 
 void LocalSource::SetDuration(int64_t duration) {
     knownDuration_ = duration;
-    if (FileInput* file = demuxer_->File()) knownSize_ = file->Size();
+    if (FileInput* file = demuxer_->File()) knownSize_ = file->KnownSize();
 }
 
 int64_t LocalSource::Duration() {
@@ -59,7 +59,7 @@ int64_t LocalSource::Duration() {
     const int64_t known = knownDuration_, knownSize = knownSize_;
     if (known <= 0) return demuxer_->ArrivedLength();
     if (!file || knownSize <= 0) return known;
-    const int64_t size = file->Size();
+    const int64_t size = file->KnownSize();
     return size == knownSize ? known : av_rescale(known, size, knownSize);
 }
 

@@ -268,6 +268,7 @@ int64_t SpanReader::Duration() const {
 
 int64_t SpanReader::KnownEnd() const {
     FileInput* file = demuxer_.File();
+    if (file) file->LookAnew();
     const int64_t duration = Duration();
     if (duration <= 0 || (file && file->HasGrown())) return kEndOfTime;
     const int64_t readTo = demuxer_.ReadTo();    // joined films are longer than they say

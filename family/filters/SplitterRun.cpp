@@ -83,6 +83,7 @@ void SplitterRun::BeginSegment(int64_t time) {
     const SplitStream& leader = Leader();
     const bool hasPictures = leader.description.IsPictures();
     FileInput* file = demuxer_->File();
+    if (file) file->LookAnew();
     if (leader.duration > 0 && !(file && file->Grows())) time = std::min(time, leader.duration - kEarly - 1);
     time = std::max<int64_t>(time, 0);
     // The picture that contains the time needs its sound from its own start on.

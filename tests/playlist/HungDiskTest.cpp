@@ -37,6 +37,11 @@ void WaitForDisk(std::string_view path) {
     if (path.ends_with("/settings.ini")) settingsHang.wait(true);
 }
 
+std::string PathOf(int file) {
+    char path[PATH_MAX] = "";
+    return readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0 ? path : "";
+}
+
 bool Fails(std::string_view path) {
     if (!path.starts_with("/failing/")) return false;
     errno = EIO;
@@ -78,12 +83,15 @@ extern "C" __attribute__((visibility("default"))) int open(const char* path, int
     return static_cast<int>(syscall(SYS_openat, AT_FDCWD, path, flags, rights));
 }
 
+extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* about) noexcept {
+    if (hangs) WaitForDisk(PathOf(file));
+    return static_cast<int>(syscall(SYS_newfstatat, file, "", about, AT_EMPTY_PATH));
+}
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
-    char path[PATH_MAX] = "";
     const int late = errorsAfter;
-    if ((hangs || late) && readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0)
-        WaitForDisk(path);
-    if (late && std::string_view(path).find("hung") != std::string_view::npos) {
+    const std::string path = hangs || late ? PathOf(file) : "";
+    WaitForDisk(path);
+    if (late && path.find("hung") != path.npos) {
         std::this_thread::sleep_for(std::chrono::milliseconds(late));
         errno = EIO;
         return -1;
