@@ -8,6 +8,8 @@
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
+#include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/SourceTime.h"
@@ -209,8 +211,8 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
     Hold hold(lock_);
-    const ComPtr<IZFFrame_I> before = ComesAgain(content.time) ? back_ : nullptr;
-    const bool replaces = IsReplaced(content.time);
+    const ComPtr<IZFFrame_I> before = ComesAgain(frame->Get()) ? back_ : nullptr;
+    const bool replaces = IsReplaced(frame->Get());
     back_ = nullptr;
     if (before || replaces) incomingTimeState_ = timeStateBefore_;
     if (replaces && incomingTimeState_.offset == kNoTime) startTime_ = kNoTime;
@@ -265,6 +267,12 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     return S_OK;
 }
 
+// News in a nested list begin at the time of the picture that they interrupt.
+bool RunningTransition::ComesAgain(IZFFrame_I* incoming) const {
+    return back_ && FrameTimeGet(incoming).rtStartTime == mixedTime_ &&
+           HasMark(incoming, kNewsTag) == HasMark(back_.Get(), kNewsTag);
+}
+
 void RunningTransition::TakeBack(IZFFrame_I* mixed, bool wasShown) {
     Hold hold(lock_);
     back_ = ComPtr<IZFFrame_I>(mixed);
@@ -291,7 +299,7 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
-    RebaseState line = ComesAgain(ownTime) || IsReplaced(ownTime) ? timeStateBefore_ : incomingTimeState_;
+    RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? timeStateBefore_ : incomingTimeState_;
     const bool begins = line.offset == kNoTime;
     const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
     const int64_t start = begins ? 0 : time.rtStartTime - startTime_, length = time.rtEndTime - time.rtStartTime;

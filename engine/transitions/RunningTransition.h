@@ -98,8 +98,8 @@ private:
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
-    bool ComesAgain(const Z_TIME& time) const REQUIRES(lock_) { return back_ && time.rtStartTime == mixedTime_; }
-    bool IsReplaced(const Z_TIME& time) const REQUIRES(lock_) { return back_ && !wasShown_ && !ComesAgain(time); }
+    bool ComesAgain(IZFFrame_I* incoming) const REQUIRES(lock_);
+    bool IsReplaced(IZFFrame_I* incoming) const REQUIRES(lock_) { return back_ && !wasShown_ && !ComesAgain(incoming); }
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
 

@@ -1148,6 +1148,30 @@ TEST(Transition, AFadeInsideANestedListGoesOnBehindTheEndOfThatList) {
     }
 }
 
+TEST(Transition, NewsThatInterruptAFilmThatFadesInBringTheirOwnSound) {
+    for (const bool isNested : {false, true})
+        for (const int last : {0, 5}) {
+            SCOPED_TRACE(testing::Message() << (isNested ? "nested, " : "") << last);
+            MixingList list;
+            list.Add(Grey(200, 8000, 50), "out=0.4");
+            const ComPtr<IZItem> item = list.AddFading(Grey(200, 8000, 50), isNested ? "playlist" : "");
+            ComPtr<IZItem> film = item;
+            if (isNested) item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, film.Put());
+            const auto interrupt = [&] { return film->FileNameSet(BStr(Grey(100, 0, 15)), u"change_type=break"); };
+            list.onShown = [&](size_t number) {
+                if (number != size_t(10 + last)) return;
+                EXPECT_EQ(std::async(std::launch::async, interrupt).get(), S_OK);
+            };
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForFrames(25);
+            const std::vector<Shown> frames = list.From(-1);
+            for (int i = last + 1; i < 15; ++i) {
+                EXPECT_NEAR(frames[i].edge, 200 - 5 * i, 1) << i;
+                EXPECT_NEAR(frames[i].sound.front(), 8000 - 400 * i, 8) << i;
+            }
+        }
+}
+
 TEST(Transition, ANestedListThatFadesIntoItsBreakRunsNoCommandsMeanwhile) {
     MixingList list;
     const ComPtr<IZItem> item = list.Add(Grey(200, 0, 15), "playlist");
