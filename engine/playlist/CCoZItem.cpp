@@ -542,6 +542,9 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
     }
     const int64_t timeOnAir = FindTimeOnAir(range_.Get());
     const NestedList nested(this);
+    bool beginsTimed = false;
+    times_->startsAt = nested ? nested->items.StartTime(range_.Get().in, range_.Get().out, &beginsTimed) : kNoTime;
+    times_->beginsTimed = beginsTimed;
     times_->endsAt = nested ? nested->items.EndTime(range_.Get().in, range_.Get().out) : kNoTime;
     Hold hold(positionLock_);    // of two updates at once the later one is copied last
     const PlayRange::Values range = range_.Get();
@@ -605,8 +608,8 @@ HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
 
 HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
     return ComCall([&] {
-        if (start) *start = FileTimeToDateTime(times_->start.OnClock(0));
-        if (stop) *stop = FileTimeToDateTime(times_->start.OnClock(TimeOnAir()));
+        if (start) *start = FileTimeToDateTime(times_->StartOnClock());
+        if (stop) *stop = FileTimeToDateTime(times_->EndOnClock(TimeOnAir()));
         if (type) *type = times_->start.Get().type;
         return S_OK;
     });

@@ -226,8 +226,9 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
         led = times.leads.exchange(leads);
         Reschedule(from, led);    // first: others may follow it
     }
-    // The items before the first one that leads take their times from it.
-    const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || leads);
+    // The items before the first start time take theirs from it.
+    const bool isSpecified = from && from->Times().AsLeader().time != kNoTime;
+    const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
     UpdateTimesFrom(reachesBack ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
     CountShift();
@@ -282,6 +283,20 @@ int64_t ItemList::TimeOnAir(int64_t begin, int64_t length) const {
     return time;
 }
 
+int64_t ItemList::StartTime(int64_t begin, int64_t end, bool* beginsTimed) const {
+    ListHold hold(locks_, LockMode::Read, "StartTime");
+    for (int32_t index = 0; hold && index < Count(); ++index) {
+        const EntryTimes& times = *times_[index];
+        const int64_t offset = times.offset, start = times.AsLeader().time;
+        const bool isInside = offset == begin || (offset < end && offset + DurationAt(index) > begin);
+        if (start == kNoTime || items_[index]->IsCommand() || !isInside) continue;
+        const int64_t before = offset > begin ? TimeOnAir(begin, offset - begin) : 0;
+        *beginsTimed = before == 0 && (times.leads || times.beginsTimed);
+        return start - before;
+    }
+    return kNoTime;
+}
+
 int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
     ListHold hold(locks_, LockMode::Read, "EndTime");
     for (int32_t index = hold ? Count() - 1 : -1; index >= 0; --index) {
@@ -294,14 +309,11 @@ int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
     return kNoTime;
 }
 
-// From the start of this entry to its end. A start time inside a nested list may cut what plays there, or let it wait.
+// From the start of this entry to its end.
 void ItemList::PassEntry(int32_t index, int64_t* time, int64_t* waits) const {
-    const int64_t length = TimeOnAirAt(index), end = times_[index]->endsAt;
-    const bool isTimed = end != kNoTime && !times_[index]->isSkipped;
-    const int64_t left = isTimed ? ((end - *time) % kDay + kDay) % kDay : length;    // either may be a time of day
-    const bool hasPassed = left > kDay / 2;
-    if (isTimed && !hasPassed) *waits += std::max<int64_t>(left - length, 0);
-    *time += isTimed && hasPassed ? length : left;
+    const int64_t length = TimeOnAirAt(index), left = times_[index]->TimeFrom(*time, length);
+    *waits += std::max<int64_t>(left - length, 0);
+    *time += left;
 }
 
 bool ItemList::IsCounted(const Item& item) const {
@@ -312,12 +324,12 @@ bool ItemList::IsCounted(const Item& item) const {
     return end == times_[index]->offset + DurationAt(index);
 }
 
-// Notes the first entry that leads, and gives the time at which the list must start for it; else 0.
+// Notes the first entry with a specified time, and gives that at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
     int64_t before = 0;
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
-        const EntryTimes& times = *times_[firstSpecified_];
-        if (times.leads) return times.start.Get().time - before;
+        const int64_t start = times_[firstSpecified_]->AsLeader().time;
+        if (start != kNoTime) return start - before;
         before += TimeOnAirAt(firstSpecified_);
     }
     firstSpecified_ = kNone;
@@ -348,7 +360,7 @@ bool ItemList::IsTimeKnown(int32_t index) const {
     while (--index >= 0 && HasLength(index)) {
         if (times_[index]->leads) return true;
     }
-    return index < 0;
+    return false;
 }
 
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
@@ -360,7 +372,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     int64_t waits = before ? before->Times().waits.load() : 0;
     if (before) PassEntry(first - 1, &time, &waits);
     ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
-                                       : firstSpecified_ != kNone ? times_[firstSpecified_]->start.AsLeader()
+                                       : firstSpecified_ != kNone ? times_[firstSpecified_]->AsLeader()
                                                                   : ItemStartTime::Leader{};
     int32_t leader = -1;
     bool isKnown = first > firstSpecified_ && IsTimeKnown(first);    // else nothing follows there
@@ -386,7 +398,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         }
         times.waits = waits;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;
-        const bool follows = start.type == eZST_Auto && !times.isSkipped && index > firstSpecified_ && isKnown;
+        const bool follows = start.type == eZST_Auto && !times.isSkipped && isKnown;
         const bool followed = times.follows;
         if (follows != followed) times.follows = follows;
         if (follows && (hasMoved || !followed || hasNewLeaders || item == changed.Get()))

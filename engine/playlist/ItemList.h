@@ -79,7 +79,9 @@ public:
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     // How long it takes to play that part of a pass, with the items' own rates.
     int64_t TimeOnAir(int64_t begin, int64_t length) const;
-    // When that part ends by the last item in it that starts at a time of its own; kNoTime: there is none.
+    // When that part must begin for the first item in it that starts at a time of its own, and whether it begins with
+    // that one. When it ends by the last such item. kNoTime: there is none.
+    int64_t StartTime(int64_t begin, int64_t end, bool* beginsTimed) const;
     int64_t EndTime(int64_t begin, int64_t end) const;
     bool KnowsTo(int64_t time) const;          // what lies there: the lengths of all films before it
     bool IsCounted(const Item& item) const;    // with the length that it has now
@@ -131,7 +133,7 @@ private:
     Bound<double> in_, out_;
     std::vector<Item> items_;
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
-    int32_t firstSpecified_ = kNone;    // the first entry whose own start time counts
+    int32_t firstSpecified_ = kNone;    // the first entry that has a start time or holds one: see EntryTimes::AsLeader
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true}, plays_{false}, isOver_{false};
     std::atomic<int64_t> duration_{0};

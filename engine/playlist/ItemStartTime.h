@@ -80,10 +80,10 @@ public:
 
 private:
     std::atomic<eZStartType> type_{eZST_Off};
-    std::atomic<int64_t> specified_{kNoTime}, followed_{0};    // by a client, and by the list: each keeps its own
-    std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<bool> isSecond_{false}, leaderIsSecond_{false};    // see ClockTimeAfter
     std::atomic<bool> isByZone_{false};                            // a client has said which
+    std::atomic<int64_t> specified_{kNoTime}, followed_{0};        // by a client, and by the list: each keeps its own
+    std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
     std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
 };

@@ -145,6 +145,39 @@ TEST_F(Schedule, AnAutomaticStartBehindANestedListCountsTheStartTimesInside) {
     }
 }
 
+TEST_F(Schedule, ANestedListTellsTheStartTimesInside) {
+    const std::string timed = "<file path='white' out='20' start_time='13:00:30'/>";
+    const std::string green = "<file path='green' out='10'/>";
+    const std::string skipped =
+        "<file path='white' out='20' start_time='13:00:30'><zitem_props skip='true'/></file>" + green;
+    const struct {
+        const char* first;
+        std::string nested;
+        const char *last, *want;
+    } cases[] = {{"", timed, "", "13:00:20 13:00:30 | 13:00:30 13:00:50 | 13:00:50 13:00:55"},
+                 {"", green + timed, "", "13:00:10 13:00:20 | 13:00:20 13:00:50 | 13:00:50 13:00:55"},
+                 {"", timed, "14:00:00", "13:00:20 13:00:30 | 13:00:30 13:00:50 | 14:00:00 14:00:05"},
+                 {"", skipped, "14:00:00", "13:59:40 13:59:50 | 13:59:50 14:00:00 | 14:00:00 14:00:05"},
+                 // The list waits for the nested one, or that one inside.
+                 {"13:00:00", timed, "", "13:00:00 13:00:10 | 13:00:30 13:00:50 | 13:00:50 13:00:55"},
+                 {"13:00:00", green + timed, "", "13:00:00 13:00:10 | 13:00:10 13:00:50 | 13:00:50 13:00:55"}};
+    for (const auto& c : cases) {
+        const std::string document = std::string("<list><file path='red' out='10' start_time='") + c.first +
+                                     "'/><playlist>" + c.nested + "</playlist><file path='blue' out='5' start_time='" +
+                                     c.last + "'/></list>";
+        ASSERT_EQ(playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(document), nullptr), S_OK);
+        std::string told;
+        for (int i = 0; i < 3; ++i) {
+            ComPtr<IZItem> item;
+            playlist->PlaylistGetByIndex(i, nullptr, nullptr, item.Put());
+            Z_DATETIME start{}, stop{};
+            item->ItemTimesGet(&start, &stop, nullptr);
+            told += (i > 0 ? " | " : "") + FormatSystemTime(start) + " " + FormatSystemTime(stop);
+        }
+        EXPECT_EQ(told, c.want) << document;
+    }
+}
+
 TEST_F(Schedule, AnItemKeepsItsTimeWhileThatIsSwitchedOff) {
     Add("red", "out=10");
     const ComPtr<IZItem> item = Add("green", "out=20");
