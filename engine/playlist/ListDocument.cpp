@@ -55,10 +55,11 @@ bool IsListFile(const std::string& path) {
     return isList && std::filesystem::file_size(path, error) <= kMaxSize;
 }
 
-// Both brackets may stand in the name of a file.
+// Both brackets may stand in the name of a file, and in that of another list or a feed.
 bool IsXmlText(const std::string& target) {
     std::error_code error;
-    return Contains(target, "<") && Contains(target, ">") && !std::filesystem::exists(target, error);
+    const bool isUrl = target.find("://") < target.find('<');
+    return !isUrl && Contains(target, "<") && Contains(target, ">") && !std::filesystem::exists(target, error);
 }
 
 // What a film with these parameters has to open.

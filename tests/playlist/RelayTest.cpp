@@ -193,6 +193,17 @@ static std::string NameOf(const ComPtr<IZItem>& item) {
     return name.Utf8();
 }
 
+TEST(PlaylistRelay, FindsAListWhoseNameHasBrackets) {
+    TestList cam, list;
+    cam.object->ObjectNameSet(u"News <HD>");
+    cam.Add("colorbars-pal");
+    ASSERT_EQ(cam.Start(), S_OK);
+    for (const char16_t* params : {u"", u"playlist"})
+        EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, BStr("nr" + AddressOf(cam)), params), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+}
+
 // The item's next object is open before the fade is over.
 TEST(PlaylistRelay, FindsAFilmByItsNameInAndBehindItsTransition) {
     const std::string name = "film that fades";
