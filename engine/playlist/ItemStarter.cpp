@@ -66,6 +66,11 @@ int64_t SilenceOf(const Item& item) {
     return relay ? relay->SilenceGet_I() : 0;
 }
 
+// When no try to open it says so.
+HRESULT WhyMissing(const Item& item, HRESULT tried) {
+    return FAILED(tried) ? tried : SilenceOf(item) == kEndOfTime ? Z_E_NO_ENTRY : Z_E_TIMEOUT;
+}
+
 // It may be back under its name. What plays another list hears by itself when that goes on behind its end.
 bool MayBeBack(const Item& item) {
     const Item source = NestedList::SourceOf(item);
@@ -190,9 +195,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
         return {};
     }
     if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when != When::Ahead || isKnown)))
-        hr = FAILED(opening.result) && (isKnown || !opening.isUnderWay) ? opening.result
-             : SilenceOf(item) == kEndOfTime                            ? Z_E_NO_ENTRY
-                                                                        : Z_E_TIMEOUT;
+        hr = WhyMissing(item, isKnown || !opening.isUnderWay ? opening.result : S_OK);
     if (when != When::Ahead && !isFree) hr = Z_E_BUSY;
     StartedItem started(SUCCEEDED(hr) ? item : nullptr);
     if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
@@ -212,7 +215,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
 void ItemStarter::PassOver(const Item& item) {
     ItemOpening& opening = item->Record()->opening;
     const ItemOpening::State state = opening.Get();
-    if (opening.MarkReported(state.turns)) ReportOpenFailure(item, state.result);
+    if (opening.MarkReported(state.turns)) ReportOpenFailure(item, WhyMissing(item, state.result));
     opening.Restart();
 }
 
@@ -511,9 +514,9 @@ bool ItemStarter::IsOpen(const Item& item) const {
     const bool isObject = item->PlaysOtherObject();
     eZState state = eZS_Closed;
     switch (item->Phase()) {
-        case ePP_Running:    // another object may have ended since
+        case ePP_Running:    // another object may have ended since: on air its end is still to come
             return !isObject || SilenceOf(item) != kEndOfTime ||
-                   (list_.IsPlaying() && item == WithoutCommand(list_.items.Current()));
+                   (list_.IsPlaying() && !list_.play.IsStarting() && item == WithoutCommand(list_.items.Current()));
         case ePP_Stopped:
             return !isObject;    // it has left its sender
         case ePP_Ended:

@@ -104,6 +104,7 @@ public:
     bool IsHalted() const { return haltedAt_ == orders_ + stops_; }
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
+    bool IsStarting() const { return starts_; }                    // the list runs, and nothing is on air yet
     bool HasNeverPlayed() const { return end_ == End::Begins; }    // since it has got its first item
     bool WillRewind() const { return end_ == End::Rewinds; }       // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
@@ -231,7 +232,7 @@ private:
     std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
     std::atomic<uint64_t> haltedAt_{UINT64_MAX};               // the sum of both, which only grows
     bool leavesPause_ = false;                                 // what comes next may pause too
-    bool starts_ = false;                                      // and nothing is on air yet
+    std::atomic<bool> starts_{false};                          // and nothing is on air yet
     bool goesOn_ = false;                                      // a timed stop is over: start times count
     bool startsAtTime_ = false;
     std::atomic<bool> keepsWaitInside_{false};

@@ -598,6 +598,29 @@ TEST(PlaylistRelay, PassesOverAListWhoseStartFindsNothingToPlay) {
     }
 }
 
+TEST(PlaylistRelay, AStartPassesOverAListThatHasEndedOnAir) {
+    for (const bool hasOther : {false, true}) {
+        SCOPED_TRACE(hasOther);
+        OnePass cam, list;
+        cam.Set("rate_control", "1");
+        cam.Add(LongFilm(), Pictures(0, 24));
+        ASSERT_EQ(cam.Start(), S_OK);
+        list.Set("rate_control", "1");
+        list.Add("nr" + AddressOf(cam));
+        if (hasOther) list.Add(LongFilm(), Pictures(200, 204));
+        list.Play();
+        for (int start = 1; start <= 3; ++start) {
+            const size_t before = list.record.Frames().size();
+            EXPECT_EQ(list.Start(), hasOther ? S_OK : E_FAIL);
+            if (hasOther) list.record.WaitForEvent("EOL", 1 + start);
+            EXPECT_EQ(list.record.Frames().size() - before, hasOther ? 5 : 0);
+        }
+        const std::vector<std::string> events = list.record.Events();
+        EXPECT_THAT(events, testing::Contains("openfailed 0x80070002"));
+        EXPECT_THAT(events, testing::Not(testing::Contains("openfailed 0x00000000")));
+    }
+}
+
 // Its list has opened it already.
 TEST(PlaylistRelay, PassesOverAFilmThatItsListHasYetToPlay) {
     TestList cam;
