@@ -663,8 +663,7 @@ void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& 
     }
     if (waiting.files == opened) return;
     const HRESULT hr = isPresent ? OpenPresentAnew(waiting.files) : OpenOtherAnew(waiting);
-    // The old one plays if the new one can't.
-    if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) readers_.SetPlayedFile(waiting);
+    if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) readers_.KeepOldFilm(opened, waiting.files);
 }
 
 HRESULT CCoZFile::OpenPresentAnew(const FilesOnDisk& files) {

@@ -124,10 +124,10 @@ std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
     return {fileOf(current_), fileOf(current_ + 1)};
 }
 
-void FileReaders::SetPlayedFile(const PlayedFile& file) {
-    LockGuard target(targetLock_, "SetPlayedFile");
+void FileReaders::KeepOldFilm(const FilesOnDisk& old, const FilesOnDisk& now) {
+    LockGuard target(targetLock_, "KeepOldFilm");
     for (int32_t index : {0, 1})
-        if (Slot(index).Get() == file.reader) states_[PlaceOf(index)].files = file.files;
+        if (FilesOnDisk& files = states_[PlaceOf(index)].files; files == old) files = now;
 }
 
 // ---- Opening ----
@@ -176,6 +176,7 @@ private:
     HRESULT CreateGraphReader(ComPtr<IZPacker_I>* reader) { return CreateDSReader(reader); }
     void HandOver(IZPacker_I* reader, Create create, Attempt attempt);
     HRESULT PutToUse(const ComPtr<IZPacker_I>& reader);
+    HRESULT FindLoss(IZPacker_I* reader) const;
     HRESULT Take(IZPacker_I* reader);
     void LimitPicture();
     XMLNodePtr Root() const { return owner_.Tree().GetPropsNode(); }
@@ -361,6 +362,7 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     if (!turn) return E_ABORT;
     LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", isTooLate);
     if (!hold || isTooLate()) return E_ABORT;
+    if (HRESULT hr = FindLoss(reader.Get()); FAILED(hr)) return hr;
     const HRESULT hr = Take(reader.Get());
     if (FAILED(hr)) return hr;
     // Of other addresses only the reader knows whether they can be opened a second time.
@@ -372,6 +374,24 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
     state_.content = content_;
     state_.files = files_;
     return hr;
+}
+
+// The same film is open with a companion file that has been replaced by a damaged one: it goes on with the old one.
+HRESULT FileReaders::Opening::FindLoss(IZPacker_I* reader) const {
+    if (given_ && how_.files.empty()) return S_OK;    // another target
+    for (int32_t index : {0, 1}) {
+        const FilesOnDisk& files = readers_.states_[PlaceOf(index)].files;
+        const auto film = files.find(target_), now = files_.find(target_);
+        const auto old = readers_.Slot(index).Get().As<IZHosted_I>(), fresh = QueryFor<IZHosted_I>(reader);
+        if (!old || film == files.end() || now == files_.end() || film->second != now->second) continue;
+        for (std::string_view option : target_options::kCompanionFiles) {
+            if (!files.contains(GetNodeAttribute(options_, option, "")) || old->CompanionCheck_I(option) != S_OK)
+                continue;
+            const HRESULT hr = fresh ? fresh->CompanionCheck_I(option) : E_NOTIMPL;
+            if (FAILED(hr) && hr != Z_E_TIMEOUT) return hr;
+        }
+    }
+    return S_OK;
 }
 
 HRESULT FileReaders::Opening::Take(IZPacker_I* reader) {

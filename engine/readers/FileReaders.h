@@ -173,7 +173,8 @@ public:
     };
     // Of the current reader and the other one; empty ones while a turn is under way.
     std::array<PlayedFile, 2> PlayedFiles();
-    void SetPlayedFile(const PlayedFile& file);
+    // What lies there now can't be played: it isn't tried again, and the old one repeats.
+    void KeepOldFilm(const FilesOnDisk& old, const FilesOnDisk& now);
 
     // Held while it changes which reader plays, and never while one opens. A thread that delivers only tries it.
     CRWSynchroLiteRW& TargetLock() { return targetLock_; }

@@ -82,11 +82,13 @@ struct Renewed : PlayedList {
             int32_t bytes = 0;
             uint8_t* samples = nullptr;
             frame->FrameAudioGetBytes(&bytes, &samples);
-            sound = sound || (bytes > 0 && reinterpret_cast<int16_t*>(samples)[0] == 2000);
+            const int sample = bytes > 0 ? reinterpret_cast<int16_t*>(samples)[0] : 0;
+            sound = sound || sample == 2000;
+            lacksSound = lacksSound || (sample != 1000 && sample != 2000);
         });
     }
     ~Renewed() { Close(); }
-    std::atomic<bool> stub{false}, eye{false}, sound{false};
+    std::atomic<bool> stub{false}, eye{false}, sound{false}, lacksSound{false};
 };
 
 }    // namespace
@@ -140,6 +142,25 @@ TEST(ReplacedFile, BelongsToAFilm) {
     for (const Companion* each : {&stub, &eye, &sound}) each->Replace();
     two.record.WaitUntil([&](auto&) { return two.stub && two.eye && two.sound; });
     one.record.WaitUntil([&](auto&) { return one.stub && one.sound; });
+}
+
+TEST(ReplacedFile, IsNotTakenWhereTheFilmWouldLoseItsSound) {
+    const Companion sound({.name = "sound.wav", .frames = 0, .soundSeconds = 4});
+    const std::string film = Pictures(0, 74) + sound.As("external_audio");
+    Renewed two, one;    // as above
+    for (int i = 0; i < 2; ++i) two.Add(LongFilm(), film);
+    one.Add(LongFilm(), "loop=true " + film);
+    for (Renewed* list : {&two, &one}) {
+        ASSERT_EQ(list->Start(), S_OK);
+        list->record.WaitForFrames(10);
+    }
+    PutFile(sound.path, "damaged");
+    for (Renewed* list : {&two, &one}) list->record.WaitForFrames(90);
+    sound.Replace();
+    for (Renewed* list : {&two, &one}) {
+        list->record.WaitUntil([&](auto&) { return list->sound.load(); });
+        EXPECT_FALSE(list->lacksSound);
+    }
 }
 
 TEST(ReplacedFile, IsNothingToTheFilmThatFollowed) {
