@@ -84,9 +84,11 @@ private:
         IUnknown* sender;
         IZFFrame_I* frame;
         Z_AV_PROPS output{};
-        double rate = 1;         // of playback
-        bool follows = false;    // see kFollowsTag: its Break is only for the output
-        bool isHeld = false;     // in a pause: one frame, whatever the rate
+        double rate = 1;          // of playback
+        bool isFeed = false;      // see RunsOn
+        bool standsIn = false;    // see kStandsInTag
+        bool follows = false;     // see kFollowsTag: its Break is only for the output
+        bool isHeld = false;      // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
 
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
@@ -231,6 +233,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
         SideDataSet(frame, kHeardSound, 0);    // it may go on into another list
     }
     WriteInputStatistics();
+    input.isFeed = RunsOn(*frame, input.time.eFFlags);
+    input.standsIn = HasMark(frame, kStandsInTag);
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.isHeld = IsPauseRepeat(input.time.eFFlags) || (!takenBack && owner_.IsPausing());
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
@@ -482,7 +486,8 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     next.time = job.time;
     next.sourceTime = input.time;
     next.isAtSpeed = input.rate != 1;
-    next.standsIn = HasMark(input.frame, kStandsInTag);
+    next.isFeed = input.isFeed;
+    next.standsIn = input.standsIn;
     next.isNews = HasMark(input.frame, kNewsTag);
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
@@ -628,6 +633,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
             SetMark(frame.Get(), kAtSpeedTag);
         }
         SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
+        feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.standsIn, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
@@ -665,6 +671,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     frame->FrameAVPropsSet(&output);
     if (feeder->TakeBreakMark()) input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
+    feeder->sound.JoinSilence(input.time.eFFlags, input.isFeed, input.standsIn, output.audProps, frame.Get());
     const HRESULT hr = owner_.OutputFrame(input.channel, input.sender, frame.Get());
     if (FAILED(hr)) feeder->sound.PutBack();
     return hr;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 #include "audio/Splice.h"
@@ -63,7 +64,8 @@ void ConverterSound::SkipNext(int32_t heard) {
 
 void ConverterSound::BeginNext() {
     Hold hold(lock_);
-    wasLive_ = false;
+    wasLive_ = isDry_ = false;
+    feedSound_.clear();
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -90,6 +92,7 @@ void ConverterSound::LeaveOut(const Z_TIME& time) {
 void ConverterSound::PutBack() {
     Hold hold(lock_);
     feeder_.PutBack();
+    isDry_ = wasDry_;
 }
 
 int64_t ConverterSound::MadeUp() {
@@ -100,6 +103,46 @@ int64_t ConverterSound::MadeUp() {
 bool ConverterSound::StandsInSilence() {
     Hold hold(lock_);
     return standsInSilence_;
+}
+
+void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format,
+                                 IZFFrame_I* frame) {
+    Hold hold(lock_);
+    const bool stands = standsIn || ((flags & eZFF_AddedFrame) && standsInSilence_);
+    wasDry_ = std::exchange(isDry_, stands && !feedSound_.empty());
+    int32_t bytes = 0;
+    uint8_t* block = nullptr;
+    frame->FrameAudioGetBytes(&bytes, &block);
+    if (!AudioPropsIsValid(&format) || !block || bytes < kLeastBytes) return;
+    if (!stands) {
+        feedSound_.assign(block, isFeed ? block + bytes : block);
+        feedFormat_ = format;
+    }
+    if (isDry_ == wasDry_ || (!stands && !isFeed)) return;
+
+    // The rest of what is heard, or of the silence, may come with this frame.
+    const auto isHeard = [](uint8_t byte) { return byte != 0; };
+    const std::span content(block, bytes);
+    const auto samplesTo = [&](auto place) {
+        return static_cast<int32_t>(AudioPropsBytesToSamples(&format, place - content.begin()));
+    };
+    ZAudioBuffer2 sound;
+    sound.PutInterleaved(&format, block, bytes, true, false);
+    if (isDry_) {
+        ZAudioBuffer2 before;
+        before.PutInterleaved(&feedFormat_, feedSound_.data(), static_cast<int64_t>(feedSound_.size()), true, false);
+        SoundEnd end;
+        end.Note(before, before.GetLengthSamples());
+        const int32_t heard = samplesTo(std::find_if(content.rbegin(), content.rend(), isHeard).base());
+        end.FadeOut(sound, heard > SoundEnd::FadeSamples(format) ? heard : 0);
+    } else {
+        // Twice: a change of the sample rate is heard a little before the sound that it brings.
+        const int32_t begin = samplesTo(std::ranges::find_if(content, isHeard));
+        for (int i = 0; i < 2; ++i) FadeInSound(sound, begin);
+    }
+    std::vector<uint8_t> joined(bytes);
+    sound.ReadSamples(&format, joined.data(), samplesTo(content.end()));
+    frame->FrameAudioSet_I(bytes, joined.data());
 }
 
 void ConverterSound::NoteSilence(const FrameContent& input) {

@@ -52,6 +52,12 @@ public:
     int32_t NextSamples(const Z_AUD_PROPS& format, double duration);
     void CountSamples(const Z_AUD_PROPS& format, double duration);
 
+    // ---- Each frame before it goes out ----
+
+    // A feed that has run dry leaves its last picture standing in silence: what is heard fades out there, and in again
+    // when it is back. standsIn: see kStandsInTag.
+    void JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format, IZFFrame_I* frame);
+
     // An output frame of that time is left out: so is what has come of its sound.
     void LeaveOut(const Z_TIME& time);
     // The last frame with sound hasn't gone out.
@@ -104,6 +110,9 @@ private:
     bool standsInSilence_ GUARDED_BY(lock_) = false;
     std::vector<uint8_t> ending_ GUARDED_BY(lock_);    // the last frame's sound, if its end was made up
     Z_AUD_PROPS endingFormat_ GUARDED_BY(lock_){};
+    std::vector<uint8_t> feedSound_ GUARDED_BY(lock_);    // of the last frame that has come, if a feed has sent it
+    Z_AUD_PROPS feedFormat_ GUARDED_BY(lock_){};
+    bool isDry_ GUARDED_BY(lock_) = false, wasDry_ GUARDED_BY(lock_) = false;    // since then, and before this frame
 };
 
 }    // namespace nolvaret

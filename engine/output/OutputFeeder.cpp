@@ -312,6 +312,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     props.vidProps = next.picture.format;
     if (HRESULT hr = sound.Take(next.time, frame, &props, owner_->Tree().GetStatisticsNode("stat")); FAILED(hr))
         return hr;
+    sound.JoinSilence(next.time.eFFlags, next.isFeed, next.standsIn, props.audProps, frame);
     frame->FrameTimeSet(&next.time);
     frame->FrameAVPropsSet(&props);
     if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);

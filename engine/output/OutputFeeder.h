@@ -25,6 +25,7 @@ struct AVConvertContext {
     CaptionQueue::Share captions;
     Z_TIME time{};
     Z_TIME sourceTime{};
+    bool isFeed = false;                                         // see RunsOn
     bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
     std::u16string channel;
     ComPtr<IUnknown> sender;

@@ -2,7 +2,9 @@
 #include <nolvaret/ClientObjects.h>
 
 #include <latch>
+#include <span>
 
+#include "foundation/FrameAttachments.h"
 #include "output/TimedStop.h"
 #include "packer/Passage.h"
 #include "tests/output/TestPlayers.h"
@@ -102,6 +104,80 @@ TEST_F(Playlist, AnInterlacedPictureThatIsRepeatedStandsOnItsLastField) {
         for (int y : {16, 17}) EXPECT_EQ(shown[y * kRow], kSecondField);
     };
     list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < 2; }, {});
+}
+
+int LargestStep(std::span<const int16_t> sound) {
+    int largest = 0;
+    for (size_t i = 1; i < sound.size(); ++i) largest = std::max(largest, std::abs(sound[i] - sound[i - 1]));
+    return largest;
+}
+
+// Its last picture stands in silence until more comes. A film keeps its sound as it is, where its disk hangs and behind
+// a feed, and so does what another item sends.
+TEST_F(Playlist, OnlyAFeedThatRunsDryFadesOutAndInAgain) {
+    constexpr uint32_t kBreak = eZFF_Break, kFlags = eZFF_Live | eZFF_Net;
+    enum Kind : uint32_t { kFilm = 0, kRelay = 1, kCamera = eZFF_Live, kStream = eZFF_Net, kOther = eZFF_Net | 1 };
+    const struct {
+        Kind before, behind;
+        bool fadesOut, fadesIn;
+        int mode, sampleRate;    // of the output; 0: the frames pass as they are
+    } cases[] = {{kStream, kStream, true, true, 0, 0},     {kCamera, kCamera, true, true, 0, 48000},
+                 {kRelay, kRelay, true, true, 1, 48000},   {kStream, kStream, true, true, 1, 44100},
+                 {kStream, kStream, true, true, 2, 44100}, {kRelay, kRelay, true, true, 2, 48000},
+                 {kStream, kFilm, true, false, 0, 0},      {kStream, kFilm, true, false, 2, 48000},
+                 {kStream, kOther, true, false, 0, 0},     {kStream, kOther, true, false, 2, 48000},
+                 {kFilm, kStream, false, false, 1, 48000}, {kFilm, kFilm, false, false, 0, 0},
+                 {kFilm, kFilm, false, false, 2, 48000}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(&test - cases);
+        list = MakeObject<TestPlaylist>();
+        item = MakeObject<TestReader>();
+        std::vector<int16_t> heard;
+        list->onFrame = [&](IZFFrame_I* frame) {
+            int32_t bytes = 0;
+            uint8_t* sound = nullptr;
+            frame->FrameAudioGetBytes(&bytes, &sound);
+            const auto* first = reinterpret_cast<int16_t*>(sound);
+            heard.insert(heard.end(), first, first + bytes / 2);
+        };
+        list->tree.Set("active_frc", test.mode);
+        if (test.sampleRate) {
+            const Z_AUD_PROPS audio{2, test.sampleRate, 16, 0};
+            Z_VID_PROPS video{};
+            video.nWidth = 32, video.nHeight = 16, video.dblRate = 25;
+            list->FormatAudioSet(eZFT_Convert, &audio);
+            list->FormatVideoSet(eZFT_Convert, &video);
+        }
+        list->Open();
+        GoOnAir(item);
+        record = list->record;
+        const auto put = [&](Kind kind, int first) {
+            for (int number = first; number < first + 3; ++number) {
+                const bool begins = number == 0 || (number == first && kind != test.before);
+                const ComPtr<IZFFrame_I> frame = StreamFrame(number, (kind & kFlags) | (begins ? kBreak : 0));
+                const std::vector<int16_t> sound(1920 * 2, 8000);
+                frame->FrameAudioSet_I(1920 * 4, reinterpret_cast<const uint8_t*>(sound.data()));
+                SetMark(frame.Get(), kPushedTag, kind == kRelay);
+                item->Put(frame);
+            }
+            list->WaitShown_I();
+        };
+        put(test.before, 0);
+        const size_t shown = record.Frames().size();
+        if (test.mode < 2)
+            list->BridgeWhile(item->Identity(), [&] { return record.Frames().size() < shown + 3; }, {});
+        else
+            record.WaitForFrames(shown + 3);
+        if (test.behind == kOther) GoOnAir(item = MakeObject<TestReader>());
+        put(test.behind, 3);
+        list->Close();
+
+        const auto silence = std::search_n(heard.begin(), heard.end(), 1000, 0);
+        ASSERT_NE(silence, heard.end());
+        const int out = LargestStep({heard.begin(), silence + 1}), in = LargestStep({silence, heard.end()});
+        EXPECT_TRUE(test.fadesOut ? out < 200 : out == 8000) << out;
+        EXPECT_TRUE(test.fadesIn ? in < 200 : in == 8000) << in;
+    }
 }
 
 TEST_F(Playlist, APictureKeepsTheSpeedForWhichItWasRead) {
