@@ -12,6 +12,8 @@
 #include "playlist/ItemCreation.h"
 #include "playlist/ListLocks.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
+#include "playlist/PlaylistParts.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
@@ -30,6 +32,14 @@ bool ChecksAtAdd(CCoZItem& owner) {
     owner.ContainerGet_I(list.Put());
     const std::string name = "object::" + std::string(list_options::kCheckAtAdd.path);
     return !list || FAILED(PropsGetAny(list.Get(), name, &value)) || value.empty() || ParseBoolText(value);
+}
+
+// It may be due at once, and its item plays on meanwhile. What can't be opened is told at its turn.
+void OpenForTurn(const Item& made) {
+    const NestedList nested(made);
+    if (!nested && made->Phase() == ePP_Closed) made->ItemFilePlayStart();    // a copy
+    if (nested && !nested.IsOpen() && !ListLocks::IsInAnyStep() && SUCCEEDED(made->OpenList()))
+        nested->starter.OpenFirst();
 }
 
 }    // namespace
@@ -58,10 +68,12 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         const ItemOrder order{object, path, params};
         const BreakList::Moment asked = breaks_.Now();
         ReportAdded("addbreak", order);
-        const bool mayTakeLong = ToUtf8(path).find("://") != std::string::npos;
-        const Opening opening = mayTakeLong && !ChecksAtAdd(Owner()) ? Opening::Closed : Opening::Open;
+        const bool opensFeeds = ChecksAtAdd(Owner());    // which may take long
+        const bool isFeed = ToUtf8(path).find("://") != std::string::npos;
+        const Opening opening = isFeed && !opensFeeds ? Opening::Closed : Opening::Open;
         Item made;
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
+        if (opening == Opening::Open && (opensFeeds || !ItemStarter::IsRemote(made))) OpenForTurn(made);
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
         if (!breaks_.Add(made, time, asked, Owner().IsStopped())) {

@@ -534,6 +534,40 @@ TEST_F(SlowFile, TheLastPictureStaysUntilABreakIsOpen) {
     EXPECT_EQ(numbers, expected);
 }
 
+// So are a copy, and what a list begins with.
+TEST_F(SlowFile, ABreakIsOpenWhenItHasBeenAdded) {
+    TestList other;
+    const ComPtr<IZItem> pattern = other.Add(LongFilm(), Pictures(200, 204));
+    BStr saved;
+    ASSERT_EQ(other.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    const struct {
+        IUnknown* object;
+        const char16_t *path, *params;
+    } cases[] = {
+        {nullptr, saved, u"playlist"}, {other.playlist.Get(), nullptr, u"copy"}, {pattern.Get(), nullptr, u"copy"}};
+    for (auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        beforeOpening = nullptr;
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 69));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        const auto isOpen = std::make_shared<std::atomic<bool>>(false);
+        auto has = [](int number) {
+            return [number](auto& entries) { return std::ranges::count(entries, number, &Record::Entry::number) > 0; };
+        };
+        beforeOpening = [record = list.record, isOpen, has] {
+            record.WaitUntil(has(40));
+            *isOpen = true;
+        };
+        EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(1, c.object, c.path, c.params, nullptr), S_OK);
+        EXPECT_TRUE(*isOpen);
+        list.record.WaitUntil(has(204));
+        EXPECT_EQ(std::ranges::count(list.record.Frames(), 25, &Record::Entry::number), 1);    // the film played on
+    }
+}
+
 // What can't come any more isn't kept for the item's next turn.
 TEST_F(SlowFile, ABreakThatOpensBehindItsFilmIsRefused) {
     const std::string clip = MakeClip({.frames = 50});
