@@ -147,10 +147,6 @@ MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS&
     NormalizeVideoProps(&video);    // the standard format also says where a film of fewer lines belongs
     video.dblRate = incoming.dblRate;
     video.eInterlace = FindMixFields(incoming, outgoing, output);
-    if (incoming.fccType == eZFCC_ARGB32) {    // keeps its transparency
-        video.fccType = eZFCC_ARGB32;
-        video.nHeight = incoming.nHeight < 0 ? -std::abs(video.nHeight) : std::abs(video.nHeight);
-    }
     video.nRowBytes = GetFourCCRowBytes(video.fccType, video.nWidth);
     return format;
 }

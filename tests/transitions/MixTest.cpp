@@ -145,6 +145,14 @@ TEST(PictureMix, TransparentPicturesFadeEvenly) {
         }
 }
 
+TEST(PictureMix, AStillIsMixedInTheFormatOfTheOutput) {
+    Mixing mixing;
+    mixing.incoming = Plain(255, Props(eZFCC_ARGB32, 64, -36, eZI_Progressive, 16, 9));
+    const ComPtr<IZFFrame_I> mixed = mixing.At(0.5, Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9));
+    EXPECT_EQ(FrameAVPropsGet(mixed.Get()).vidProps.fccType, eZFCC_UYVY);
+    EXPECT_NEAR(Luma(mixed.Get()), (200 + 235) / 2, 1);
+}
+
 TEST(PictureMix, TheThroughPictureFollowsAChangeOfFormat) {
     Mixing mixing("fade('black')");
     EXPECT_EQ(Luma(mixing.At(0.25).Get()), 108);
