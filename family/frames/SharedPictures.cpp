@@ -134,8 +134,12 @@ bool PictureBorrower::Map(const PictureLoan& loan, int64_t bytes) {
     const auto isIdle = [](const auto& entry) { return entry.second.loans == 0; };
     // The lender may hold some more itself, such as a picture that it repeats.
     if (size_t(std::count_if(mapped_.begin(), mapped_.end(), isIdle)) > 2 * kMostIdle) return false;
-    std::shared_ptr<SharedMemory> memory = SharedMemory::Map(loan.memory, BlockBytes(bytes));
-    return memory && mapped_.emplace(loan.number, Mapped{std::move(memory)}).second;
+    const std::shared_ptr<SharedMemory> memory = SharedMemory::Map(loan.memory, BlockBytes(bytes));
+    // A virtual machine may only find each page when it is read, which would hold up the first mix of such a picture.
+    constexpr size_t kPage = 4096;
+    for (size_t at = 0; memory && at < memory->Size(); at += kPage)
+        static_cast<void>(*static_cast<const volatile uint8_t*>(memory->Data() + at));
+    return memory && mapped_.emplace(loan.number, Mapped{memory}).second;
 }
 
 ComPtr<Buffer> PictureBorrower::Borrow(const PictureLoan& loan, int64_t size, int64_t spare) {
