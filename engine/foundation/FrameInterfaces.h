@@ -30,4 +30,7 @@ struct IZFHelper_I : IUnknown {
     virtual HRESULT FrameConvert_I(IUnknown* frame, const Z_AV_PROPS* target, IZFFrame** converted) = 0;
     virtual HRESULT FrameCreateFromText_I(const char16_t* text, IZFFrame** frame,
                                           const char16_t* params) = 0;    // a colour's name, or a picture's path
+    // For each picture that goes out: the next ones may be mixed, scaled or drawn on. The first touch of the memory for
+    // that may take longer than a frame lasts, so it is done ahead, on the work pool.
+    virtual HRESULT PicturesExpect_I(IZFFrame_I* like) = 0;
 };

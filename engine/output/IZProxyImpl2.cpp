@@ -405,6 +405,8 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         if (isOver()) return PACKER_E_STOPPED;
     }
     stages.statistics.StatsCollect(shown.Get());
+    if (IZFHelper_I* helper = GetRuntimeHelper(); helper && internalReceiver_ <= 0)
+        helper->PicturesExpect_I(shown.Get());
     if (internalReceiver_ > 0)
         if (HRESULT hr = IZPackerImpl::ReceiverPutFrame_I(channel, sender, shown.Get());
             FAILED(hr) || hr == EXCHANGE_S_OFF_AIR)

@@ -12,6 +12,8 @@ ComPtr<Buffer> Buffer::Make(int64_t size, int64_t spare) {
     return ComPtr<Buffer>::Attach(new (PoolTake(size_t(kHead + size + spare))) Buffer(size, spare));
 }
 
+bool Buffer::Expect(int64_t size, int64_t spare) { return PoolExpect(size_t(kHead + size + spare)); }
+
 ComPtr<Buffer> Buffer::Over(std::shared_ptr<uint8_t> bytes, int64_t size) {
     auto buffer = ComPtr<Buffer>::Attach(new (PoolTake(kHead)) Buffer(size, 0));
     buffer->outside_ = std::move(bytes);

@@ -13,6 +13,7 @@ class Buffer {
 public:
     // `spare` more bytes behind `size` may be read and written too. Throws std::bad_alloc.
     static ComPtr<Buffer> Make(int64_t size, int64_t spare);
+    static bool Expect(int64_t size, int64_t spare);    // see PoolExpect
 
     // Over bytes that lie elsewhere, in memory that another process sees too.
     static ComPtr<Buffer> Over(std::shared_ptr<uint8_t> bytes, int64_t size);

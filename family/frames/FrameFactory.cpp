@@ -46,6 +46,7 @@ public:
 
     HRESULT FrameConvert_I(IUnknown* frame, const Z_AV_PROPS* target, IZFFrame** converted) override;
     HRESULT FrameCreateFromText_I(const char16_t* text, IZFFrame** frame, const char16_t* params) override;
+    HRESULT PicturesExpect_I(IZFFrame_I* like) override;
 
     std::unique_ptr<FrameExporter> ExporterCreate_I() override { return CreateExporter(); }
     std::unique_ptr<FrameImporter> ImporterCreate_I() override { return CreateImporter(); }
@@ -111,6 +112,16 @@ HRESULT Factory::FrameCreateFromText_I(const char16_t* text, IZFFrame** frame, c
         if (HRESULT hr = MakeArgbPicture(16, 16, &picture); FAILED(hr)) return hr;
         FillLayer(picture.View(), colour);
         *made = MakeObject<Frame>(std::move(picture));
+        return S_OK;
+    });
+}
+
+HRESULT Factory::PicturesExpect_I(IZFFrame_I* like) {
+    Z_AV_PROPS props{};
+    if (!like) return E_POINTER;
+    if (HRESULT hr = like->FrameAVPropsGet(&props); FAILED(hr)) return hr;
+    return ComCall([&] {
+        ExpectPictures(props.vidProps);
         return S_OK;
     });
 }

@@ -8,9 +8,11 @@
 #include <numeric>
 
 #include "family/frames/Checksum.h"
+#include "family/frames/Pool.h"
 #include "formats/FormatCompare.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"
+#include "platform/system/WorkPool.h"
 #include "video/Convert.h"
 #include "video/Geometry.h"
 #include "video/PixelPaths.h"
@@ -153,6 +155,19 @@ Picture MakePicture(int64_t size) {
     picture.size = int32_t(size);
     picture.id = NewPictureId();
     return picture;
+}
+
+void ExpectPictures(const Z_VID_PROPS& format) {
+    const int64_t size = GetVideoFrameBytes(&format, true);
+    if (size == 0 || !Buffer::Expect(size, SpareBytes(size))) return;
+    QueueWork([format] {
+        Picture pictures[kPoolExpects];
+        for (Picture& picture : pictures)
+            if (FAILED(MakePicture(format, &picture)) || FAILED(FillImage(picture.View(), kOpaqueBlack))) return;
+        // The threads that scale have memory of their own.
+        const ImageView whole = pictures[0].View();
+        ScaleImage(RegionView(whole, {2, 2, whole.width, whole.height}), pictures[1].View());
+    });
 }
 
 HRESULT MakePicture(const Z_VID_PROPS& format, Picture* picture) {

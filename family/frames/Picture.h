@@ -36,6 +36,7 @@ void SetPictureMemory(std::function<ComPtr<Buffer>(int64_t size, int64_t spare)>
 Picture MakePicture(int64_t size);
 // The same for this format in compact rows. E_INVALIDARG when it describes no picture.
 HRESULT MakePicture(const Z_VID_PROPS& format, Picture* picture);
+void ExpectPictures(const Z_VID_PROPS& format);                              // see PicturesExpect_I
 HRESULT MakeArgbPicture(int32_t width, int32_t height, Picture* picture);    // top-down, progressive
 
 // Another record for the same bytes. What describes them stays as it is: the row bytes, the order of the rows, and the

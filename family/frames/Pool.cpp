@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cstdint>
 #include <new>
+#include <utility>
 
 #include "platform/system/ComCall.h"
 #include "platform/system/Lock.h"
@@ -23,6 +24,7 @@ namespace {
 
 constexpr std::align_val_t kAlignment{64};
 constexpr std::chrono::seconds kTrimEvery{3};
+constexpr uint32_t kLongestIdle = 2;    // trims
 
 // Blocks come in eight sizes for each power of two, so that pictures and sound of nearly the same size share them.
 struct BlockSize {
@@ -46,6 +48,7 @@ struct Idle {    // in the first bytes of an idle block
 struct Shelf {
     Lock lock;
     Idle* newest GUARDED_BY(lock) = nullptr;
+    uint32_t expectedAt GUARDED_BY(lock) = -kLongestIdle;
 };
 
 struct Pool {
@@ -116,8 +119,9 @@ bool PoolTrim() {
         Idle* old;
         {
             Hold hold(shelf.lock);
+            int expected = age - shelf.expectedAt < kLongestIdle ? kPoolExpects : 0;
             Idle** at = &shelf.newest;
-            while (*at && age - (*at)->since < 2) at = &(*at)->next;
+            while (*at && (expected-- > 0 || age - (*at)->since < kLongestIdle)) at = &(*at)->next;
             old = *at;    // all below it have waited longer
             *at = nullptr;
             more |= shelf.newest != nullptr;
@@ -130,6 +134,14 @@ bool PoolTrim() {
         }
     }
     return more;
+}
+
+bool PoolExpect(size_t bytes) {
+    Pool& pool = ThePool();
+    Shelf& shelf = pool.shelves[BlockSize(bytes).shelf];
+    Hold hold(shelf.lock);
+    const uint32_t age = pool.age;
+    return age - std::exchange(shelf.expectedAt, age) >= kLongestIdle;
 }
 
 }    // namespace nolvaret

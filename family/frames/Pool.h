@@ -13,6 +13,11 @@ void PoolGive(void* block, size_t bytes) noexcept;    // as many as were asked f
 // by itself every few seconds.
 bool PoolTrim();
 
+// Blocks of that size will be needed at once: for some seconds so many of them stay, however long they lie idle. True:
+// they weren't expected before, so the caller takes them once, and touches them, where nothing waits for that.
+constexpr int kPoolExpects = 6;    // the pictures that are on their way in a fade
+bool PoolExpect(size_t bytes);
+
 // For standard containers and shared pointers.
 template <class T>
 struct PoolAllocator {

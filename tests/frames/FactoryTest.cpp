@@ -179,6 +179,28 @@ TEST(FramePool, IdleMemoryGoesBack) {
     EXPECT_EQ(largeAllocations, before + 2);
 }
 
+TEST(FramePool, ExpectedMemoryStays) {
+    constexpr size_t kBytes = 23456789;
+    const auto useAll = [] {
+        std::vector<uint8_t, PoolAllocator<uint8_t>> blocks[kPoolExpects];
+        for (auto& block : blocks) block.reserve(kBytes);
+    };
+    EXPECT_TRUE(PoolExpect(kBytes));
+    useAll();
+    int before = largeAllocations;
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_FALSE(PoolExpect(kBytes));
+        PoolTrim();
+    }
+    useAll();
+    EXPECT_EQ(largeAllocations, before);
+    while (PoolTrim()) {
+    }
+    before = largeAllocations;
+    useAll();
+    EXPECT_EQ(largeAllocations, before + kPoolExpects);
+}
+
 TEST(FramePool, ThereIsRoomBehindThePicture) {
     FramePtr frame = MakeFrame(Props(eZFCC_UYVY, 720, 576));
     uint8_t* pixels;

@@ -4,6 +4,7 @@
 #include <latch>
 #include <span>
 
+#include "family/frames/Picture.h"
 #include "foundation/FrameAttachments.h"
 #include "output/TimedStop.h"
 #include "packer/Passage.h"
@@ -52,6 +53,13 @@ TEST_F(Playlist, LeavesTheItemsFramesAsTheyAre) {
     ASSERT_EQ(item->Put(frame), S_OK);
     EXPECT_EQ(record.Frames().back().start, 10 * kSecond + 3 * kFrame);
     EXPECT_EQ(Record::Describe(frame.Get()).start, 3 * kFrame);
+}
+
+// Or the first mixes of a transition would be late.
+TEST_F(Playlist, HasMemoryForMorePicturesReady) {
+    const int64_t size = 2 * 64 * 32;
+    EXPECT_FALSE(Buffer::Expect(size, SpareBytes(size)));    // expected already
+    EXPECT_TRUE(Buffer::Expect(4 * size, SpareBytes(4 * size)));
 }
 
 TEST_F(Playlist, AFrameWaitsForTheListOnlyWhileItsItemIsOnAir) {
