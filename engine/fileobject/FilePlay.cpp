@@ -92,7 +92,7 @@ int64_t CCoZFile::SilenceGet_I() {
 FilmSupply CCoZFile::FilmSupply_I() {
     if (lostIn_ == stretch_) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
-    if (!reader || IsStreamTarget()) return FilmSupply::Comes;
+    if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;
     const auto decoder = reader.As<IZHosted_I>();
     const StreamSignal signal = decoder ? decoder->SignalGet_I() : StreamSignal::Whole;
     return signal == StreamSignal::Lost    ? FilmSupply::Lost

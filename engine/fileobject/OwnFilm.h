@@ -12,8 +12,9 @@ Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
 // Of what plays.
 enum class FilmSupply {
     Comes,
-    Lost,     // its disk gives nothing, and has had its time for that
-    Whole,    // all of it has been read, or it is a still
+    Begins,    // its sender has just answered: what isn't open yet will be soon
+    Lost,      // its disk gives nothing, and has had its time for that
+    Whole,     // all of it has been read, or it is a still
 };
 
 // IZFile speaks of the target that plays. An item's range, breaks and place in its list are those of its own film.

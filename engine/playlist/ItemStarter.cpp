@@ -1241,6 +1241,7 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     const ItemOpening::Clock::duration limit = LongestSilence(item);
     if (opening.WasThereWithin(limit)) return true;
     if (!opening.EndedInVain() && ItemOpening::Clock::now() - opening.began < limit) return true;
+    if (NestedList::SourceOf(item)->Supply() == FilmSupply::Begins) return true;
     if (opening.HasTimedOut()) return false;    // it hangs: a young try says nothing
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
     return ItemOpening::Clock::now() - since < kTimeToOpen;

@@ -453,6 +453,14 @@ std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {
     return all;
 }
 
+bool FileReaders::HasJustBegun() const {
+    ComPtr<IZPacker_I> reader = states_[PlaceOf(current_)].opening.Get();
+    if (!reader) reader = Current();
+    if (!reader) return IsOpening();    // it is open, and just getting into its slot
+    const auto decoder = reader.As<IZHosted_I>();
+    return decoder && decoder->HasJustBegun_I();
+}
+
 // ---- The same target once more ----
 
 bool FileReaders::PrepareNext(Present present) {

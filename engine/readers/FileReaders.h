@@ -158,6 +158,7 @@ public:
     // What is set now is for all of these: what plays, what is to take over, and the next pass, which has the other
     // slot unless another target waits there. Also while they open.
     std::vector<ComPtr<IZPacker_I>> Playing(bool withOther) const;
+    bool HasJustBegun() const;    // the sender of the current one, which may still be opening
 
     // The present film has other tracks or sound files from now on. A reader looks at that as it opens, so what is just
     // being opened opens once more.

@@ -193,7 +193,10 @@ int Demuxer::IsCancelled(void* self) {
 }
 
 int Demuxer::EndsWait(void* self) {
-    const auto& demuxer = *static_cast<Demuxer*>(self);
+    auto& demuxer = *static_cast<Demuxer*>(self);
+    // Its first packets come some time after the call.
+    if (demuxer.begunAt_ == 0 && demuxer.segments_->AnsweredAt() && SchemeOf(demuxer.target_) == "srt")
+        demuxer.NoteAnswer();
     return IsCancelled(self) || demuxer.segments_->HasBegunAnew();
 }
 
@@ -201,6 +204,12 @@ void Demuxer::Step() {
     Steps::Read();
     if (!file_ || !file_->Fails()) steppedAt_ = NowMs();
 }
+
+void Demuxer::NoteAnswer() {
+    if (begunAt_ == 0) begunAt_ = NowMs();
+}
+
+bool Demuxer::HasJustBegun() const { return begunAt_ != 0 && NowMs() - begunAt_ < kLongestSearch / 1000; }
 
 void Demuxer::SetDeadline(double milliseconds) {
     askedAt_ = steppedAt_ = NowMs();
@@ -333,6 +342,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     calledAt_ = NowMs();
     MediaFilePtr input;
     if (HRESULT hr = OpenInput(&input, firstSegment); FAILED(hr)) return hr;
+    NoteAnswer();
     // Not when FFmpeg has found the format: a live Matroska stream has sent a second by then.
     const int64_t answeredAt = segments_->AnsweredAt() ? ToMs(*segments_->AnsweredAt()) : NowMs();
     // This FFmpeg format would show any text file as a film.

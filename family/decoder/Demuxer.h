@@ -112,6 +112,7 @@ public:
     bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
     bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
     StreamSignal Signal() const;
+    bool HasJustBegun() const;    // the sender of a stream: what it sends may still have to be recognized
     // A playlist that grows by segments, each of which comes at once.
     bool BringsSegments() const { return isLiveSegments_; }
 
@@ -157,6 +158,7 @@ private:
     static int EndsWait(void* self);    // for FFmpeg's own waits
     void SetDeadline(double milliseconds);
     void Step();
+    void NoteAnswer();
     double ReadLimit() const;    // ms
     AVDictionary* MakeOptions() const;
     HRESULT ResultOfOpening(int error) const;    // of FFmpeg
@@ -254,8 +256,9 @@ private:
 
     std::atomic<bool> stop_{false}, interrupt_{false}, hasCommand_{false}, isOverdue_{false};
     std::atomic<bool> isNetwork_{false}, isDatagram_{false}, isLiveSegments_{false}, wasBroken_{false};
-    bool endsByHangUp_ = false;       // its web server has told no length
-    bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
+    std::atomic<int64_t> begunAt_{0};    // ms: when its sender has answered first; 0: it hasn't
+    bool endsByHangUp_ = false;          // its web server has told no length
+    bool repeatsSegments_ = false;       // FFmpeg gives some again when it has read a live DASH list anew
     std::atomic<bool> isArriving_{false};
     std::atomic<int64_t> buffered_{0}, readTo_{kNoTime}, arrivedLength_{0};
     std::atomic<StreamSignal> signal_{StreamSignal::Good};

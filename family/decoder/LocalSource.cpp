@@ -65,6 +65,7 @@ int64_t LocalSource::Duration() {
 
 MediaStatus LocalSource::Status() {
     MediaStatus status;
+    status.hasJustBegun = demuxer_->HasJustBegun();
     if (!isOpen_) return status;
     const std::shared_ptr<const MediaInfo> media = demuxer_->Info();
     const MediaProgram& program = media->Program(options_->program.Get());

@@ -397,6 +397,11 @@ int64_t ZDecoderReader::SilenceGet_I() {
     return playback ? playback->Starves() : 0;
 }
 
+bool ZDecoderReader::HasJustBegun_I() {
+    const auto playback = CurrentOrOpening();
+    return playback && playback->Source().Status().hasJustBegun;
+}
+
 HRESULT ZDecoderReader::CompanionCheck_I(std::string_view option) {
     const auto playback = Current();
     const MediaStatus media = playback ? playback->Source().Status() : MediaStatus();

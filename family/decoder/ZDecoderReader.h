@@ -62,6 +62,7 @@ public:
     HRESULT AtEndGet_I() override;
     StreamSignal SignalGet_I() override;
     int64_t SilenceGet_I() override;
+    bool HasJustBegun_I() override;
     HRESULT CompanionCheck_I(std::string_view option) override;
     HRESULT StreamEnd_I() override;
     HRESULT SuccessorCreate_I(IZPacker_I** reader) override;

@@ -678,6 +678,25 @@ TEST(RemoteItem, IsAskedOnceMoreAtItsTurn) {
     }
 }
 
+// Its port has been open since the film began, or was opened again when a try had timed out.
+TEST(RemoteItem, ComesWhenItsSenderHasJustBegun) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    for (const std::string_view patience : {"10000", "2000"}) {
+        SCOPED_TRACE(patience);
+        const int port = stream_server::FreePort();
+        std::optional<stream_server::DatagramSender> sender;
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.Add(LongFilm(), Pictures(0, 79));
+        list.Add("udp://127.0.0.1:" + std::to_string(port),
+                 "duration=0.4 read_url.max_wait=1000 open_url.max_wait=" + std::string(patience));
+        list.Add(LongFilm(), Pictures(100, 104));
+        AtPicture(list, 70, [&] { sender.emplace(signal, port, 2); });
+        EXPECT_THAT(list.Play(), testing::MatchesRegex("0-79 .*3[0-9]+-3[0-9]+ 100-104"));
+    }
+}
+
 TEST(RemoteItem, IsOpenOnlyWhereItComesNext) {
     TestList studio, list;
     studio.Set("rate_control", "3");
