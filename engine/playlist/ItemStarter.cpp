@@ -845,7 +845,7 @@ HRESULT ItemStarter::OpenTarget(const Item& item, int64_t playTime, bool inTurn)
     return list_.locks.IsInStep() ? S_OK : OpenTarget(++requests_, item, playTime, inTurn);
 }
 
-void ItemStarter::OpenForEdit(const Item& item) {
+void ItemStarter::OpenForList(const Item& item) {
     if (!list_.locks.IsInStep()) OpenTarget(requests_, item, -1, false);
 }
 
@@ -883,6 +883,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
     const auto latest = ItemOpening::Clock::now() + kLongestFill;
     while (!ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
         if (requests_ != request) return E_ABORT;
+        heldSince_ = kNotHeld;
         SleepMillisecond();    // what is on air stays until then
     }
     item->ReadThroughPictures();
@@ -935,12 +936,15 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     auto isLate = [&] {
         if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
         // Another item plays in place of the first one, as behind what is on air.
-        const bool isTurn =
-            behind && ((behind->isTurn && !isOnceMore) || standsForMove_ || NestedList::IsAwaited(list_));
+        const bool isHeld = heldSince_.load() != kNotHeld;
+        const bool isTurn = behind && ((behind->isTurn && !isOnceMore) || isHeld || NestedList::IsAwaited(list_));
         if (!turn && (!isTurn || !IsRemote(item))) return false;
         if (!turn) turn = ItemOpening::Clock::now();
-        return !MayStillCome(item, *turn) && CanPlayFrom(FindNext(item));
+        if (!MayStillCome(item, *turn)) return CanPlayFrom(FindNext(item));
+        if (isHeld) heldSince_ = ItemOpening::Clock::now();
+        return false;
     };
+    heldSince_ = kNotHeld;    // the one before it couldn't be opened
     if (mayWait)
         OpenOnPool(item, request, from, position);
     else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
@@ -1189,12 +1193,19 @@ void ItemStarter::WaitForTarget(const Item& ended, const std::function<bool()>& 
     *isWanted = false;
 }
 
+bool ItemStarter::IsBeingMoved() {
+    if (moves_ == 0) return false;
+    const auto now = ItemOpening::Clock::now();
+    ItemOpening::Clock::time_point since = kNotHeld;
+    if (heldSince_.compare_exchange_strong(since, now)) return true;
+    return now - since < CCoZFile::usualOpening.load();
+}
+
+bool ItemStarter::IsBeingMovedAtEnd() { return IsBeingMoved() || (moves_ > 0 && !list_.next.PlaysOn()); }
+
 void ItemStarter::WaitForMove(const std::function<bool()>& isOver) {
-    auto goOn = [&] { return IsBeingMoved() && !isOver(); };
-    if (!goOn()) return;
-    standsForMove_ = true;
-    StandWhile(goOn);
-    standsForMove_ = false;
+    auto goOn = [&] { return !isOver() && IsBeingMovedAtEnd(); };
+    if (goOn()) StandWhile(goOn);
 }
 
 // Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own

@@ -105,7 +105,8 @@ public:
     HRESULT OpenTarget(const ItemList::Item& item, int64_t playTime, bool inTurn = false);
     // The same for a request that has its number already, outside a step.
     HRESULT OpenTarget(uint64_t request, ItemList::Item item, int64_t playTime, bool inTurn);
-    void OpenForEdit(const ItemList::Item& item);    // the same for what an edit leads to, which ends no other wait
+    void OpenForList(
+        const ItemList::Item& item);    // the same for what an edit or a timed stop leads to: ends no other wait
     // A document need not tell how long its films are. Opens the first such item from this index on that begins before
     // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
     // `waits`: also for what another thread is opening.
@@ -127,7 +128,10 @@ public:
     // what is on air may end: the step to what follows there would pause the list, or stop it, and the call come too
     // late.
     class Move;
-    bool IsBeingMoved() const { return moves_ > 0; }
+    // Asked when the list would go on by itself: it leaves that to such a call for as long as a healthy disk needs, or
+    // a sender may take.
+    bool IsBeingMoved();
+    bool IsBeingMovedAtEnd();    // and for as long as the call takes where nothing else would play
     void WaitForMove(const std::function<bool()>& isOver);    // with the last picture
     uint64_t EndWaits() { return ++requests_; }               // a client calls; gives the number of that request
     bool IsLatest(uint64_t request) const { return requests_ == request; }
@@ -248,7 +252,8 @@ private:
     std::atomic<int> pendingFailureEvents_{0};
     std::atomic<uint64_t> requests_{1};    // of clients
     std::atomic<int> moves_{0};
-    std::atomic<bool> standsForMove_{false};
+    static constexpr std::chrono::steady_clock::time_point kNotHeld{};
+    std::atomic<std::chrono::steady_clock::time_point> heldSince_{kNotHeld};    // the list, by them
     CAutoObj<CCoZItem> reserve_;    // plays if the next item doesn't open in time
     CAutoObj<CCoZItem> entering_;
 };
@@ -268,7 +273,10 @@ private:
 
 class ItemStarter::Move {
 public:
-    explicit Move(ItemStarter& starter) : starter_(starter) { ++starter_.moves_; }
+    explicit Move(ItemStarter& starter) : starter_(starter) {
+        starter_.heldSince_ = kNotHeld;
+        ++starter_.moves_;
+    }
     ~Move() { --starter_.moves_; }
     Move(const Move&) = delete;
     Move& operator=(const Move&) = delete;

@@ -222,7 +222,7 @@ void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
             next = list_.items.FindNextPlayable(next, list_.IsLoop());
         if (leaves(next)) return;
     }
-    if (next) list_.starter.OpenForEdit(next);
+    if (next) list_.starter.OpenForList(next);
 }
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {

@@ -267,6 +267,26 @@ bool NextItem::Repeats() const {
     return list_.owner.Output().GetInternalReceiver() > 0 && ReadOption(list_.owner.Tree(), list_options::kLoop);
 }
 
+bool NextItem::PlaysOn() const {
+    const Item current = list_.items.Current();
+    if (!current || !BreakPlayer::EndsWithWhatPlays(current)) return true;
+    Item next;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "PlaysOn");
+        if (!hold) return true;
+        next = FindFollowing(current);
+    }
+    if (!next) {
+        const NestedList outer = NestedList::Around(list_);
+        return outer && outer->next.PlaysOn();
+    }
+    const ListRules rules(list_.owner.Tree());
+    const Halt pause(WithoutCommand(current), item_options::kPauseOut);
+    const bool halts = rules.onNext != ListRules::None || pause.endless ||
+                       HaltAtStart(next, item_options::kPauseIn).endless || FindStop(rules, current, next).endless;
+    return !halts && !IsEarly(next);
+}
+
 bool NextItem::IsLast(const Item& item) const {
     if (!item || IsOutBehind(item)) return true;    // none: the list was closed meanwhile
     if (list_.items.FindNextPlayable(item, false)) return false;

@@ -87,6 +87,9 @@ public:
     // The film that plays next, also behind commands, or behind the list's end what its next start begins with: that is
     // kept ready, and named to clients. A command only if there is nothing else.
     ItemList::Item FindCued(const ItemList::Item& item) const;
+    // When what is on air ends, something else plays: the list doesn't end there, nor wait for a client or a start
+    // time.
+    bool PlaysOn() const;
     bool Repeats() const;                                    // as one item of the list around it
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
     bool HasMoreBehind(ItemList::Item item) const;           // there, and one that can play now

@@ -264,7 +264,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();
     ForgetBegun();
     silent_ = covered_ = nullptr;
-    const uint64_t stop = EndStarts();
+    const uint64_t stop = inTurn ? ++stops_ : EndStarts();    // a client may be sending the list on
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     SuspendWait();    // one that the step before this has begun
@@ -340,7 +340,7 @@ void PlayControl::GoOnAfterStop() {
     const Item first = FindFirst();
     // The background plays on meanwhile.
     if (IsDeliveringThread() && (list_.starter.MustOpen(first) || IsHeldUp())) return goOnLater();
-    list_.starter.OpenTarget(first, -1);
+    list_.starter.OpenForList(first);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return goOnLater();
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
@@ -626,7 +626,7 @@ bool PlayControl::IsHeldUp() const {
 bool PlayControl::IsNextOpening() {
     const uint64_t pause = orders_;
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
-    if (list_.starter.IsBeingMoved()) return true;
+    if (list_.starter.IsBeingMovedAtEnd()) return true;
     if (opensNextIn_ != pause) {
         if (!list_.starter.MustOpenNext()) return false;
         list_.Later({}, [this, pause] {

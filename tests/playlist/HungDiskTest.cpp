@@ -772,6 +772,45 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
         }
 }
 
+// What follows the film on air has a good disk. The client's call gets its film all the same.
+TEST(HungDisk, UnderAFilmThatAClientSendsTheListToHoldsUpNoOther) {
+    const HealthyDisk healthy;
+    const std::string picture =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 200, .video = "-c:v png", .soundSeconds = 0});
+    const auto toPosition = [](OnePass& list, IZItem&) { return list.playlist->PlaylistPosSet(2, 0, 0); };
+    const struct {
+        std::string end;    // of the film on air
+        std::function<HRESULT(OnePass&, IZItem&)> send;
+    } kCases[] = {{"", toPosition},
+                  {"pause_out", toPosition},
+                  {"stop_out", toPosition},
+                  {"", [](OnePass&, IZItem& hung) { return hung.FilePlayStart(); }},
+                  {"", [](OnePass&, IZItem& hung) { return hung.FilePosSet(0, 0); }}};
+    for (const auto& [end, send] : kCases) {
+        SCOPED_TRACE(&send - &kCases[0].send);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+        if (!end.empty()) film.As<IZProps>()->PropsSet(BStr(end), u"0.2");
+        list.Add(LongFilm(), Pictures(100, 199));
+        const ComPtr<IZItem> hung = list.Add(picture, "duration=0.04 open_file.max_wait=8000");
+        std::future<HRESULT> sent;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number != 5 || sent.valid()) return;
+            hangs = true;
+            sent = std::async(std::launch::async, [&] { return send(list, *hung.Get()); });
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number == 110; });
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(sent.get(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-24 100-1[1-8][0-9]( 200)+"));
+    }
+}
+
 // Also when what is on air ends meanwhile, and that film would be next.
 TEST(HungDisk, HoldsBackAFilmWhoseBreakHasTheSameTime) {
     const std::string clip = MakeClip({.frames = 250});
