@@ -167,6 +167,7 @@ private:
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     struct Change;
     HRESULT ChangeTarget(Change& change);
+    HRESULT TryChange(Change& change);
     HRESULT BeginChange(Change& change);
     HRESULT OpenTarget(Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
@@ -412,6 +413,7 @@ private:
 
     CRWSynchroLiteRW changeLock_;              // see Changing
     std::atomic<int> comingTargets_{0};        // that clients are setting
+    std::atomic<uint64_t> films_{0};           // that clients have set so far, and no news
     std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
     std::atomic<bool> comesLate_{false};       // it has stood for long enough
     std::atomic<bool> opensNews_{false};       // one of them interrupts what plays

@@ -125,6 +125,7 @@ struct CCoZFile::Change {
     uint64_t present = 0;                 // the target that it replaces
     uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
+    bool hasMadeRoom = false;             // for another one, before it had a picture
     bool stands = false;                  // that one does, as while a client's callback waits for this change
     XMLNodePtr before{};                  // and that one's options
     std::optional<Replacing> replacing{};
@@ -173,16 +174,30 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     return S_OK;
 }
 
-// In three steps. What plays goes on during the second one, which may take long.
+// What opens slowly makes room for what another client sends. News come all the same, unless that is another film.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    const int targets = change.IsClients() ? 1 : 0;
-    if (targets > 0) comesLate_ = false;
-    comingTargets_ += targets;
+    if (change.IsClients()) comesLate_ = false;
+    if (change.ComesAtOnce() && change.type != ChangeType::Break) ++films_;
+    const uint64_t film = films_;
     change.departures = departures_;    // another one may follow before the change before this is done
+    HRESULT hr = TryChange(change);
+    auto isNews = [&] { return change.ComesAtOnce() && change.type == ChangeType::Break; };
+    while (hr == E_ABORT && change.hasMadeRoom && isNews() && film == films_) {
+        AwaitWhile([&] { return comingTargets_ > 0; });
+        hr = TryChange(change);
+    }
+    return hr;
+}
+
+// In three steps. What plays goes on during the second one, which may take long.
+HRESULT CCoZFile::TryChange(Change& change) {
+    const int targets = change.IsClients() ? 1 : 0;
+    const bool makesRoom = std::exchange(change.hasMadeRoom, false);    // or both would do so for ever
+    comingTargets_ += targets;
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet", [&] {
             if (targets > 0 && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
-            if (change.ComesAtOnce()) EndSlowOpening();
+            if (change.ComesAtOnce() && !makesRoom) EndSlowOpening();
         });
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
@@ -304,8 +319,9 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
-    const bool gaveWay = opensSince_.exchange(kNever) == kNever;
-    if (IsQueued(change.type) && hr == E_ABORT && gaveWay) return S_OK;    // it opens while the other one plays
+    change.hasMadeRoom = opensSince_.exchange(kNever) == kNever;
+    if (IsQueued(change.type) && hr == E_ABORT && change.hasMadeRoom)
+        return S_OK;    // it opens while the other one plays
     return isShown ? hr : E_ABORT;
 }
 

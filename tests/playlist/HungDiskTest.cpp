@@ -233,6 +233,33 @@ TEST(HungDisk, LosesNothingOnceItIsBack) {
     }
 }
 
+// They come as soon as they are open.
+TEST(HungDisk, UnderNewsCostsNeitherThemNorThoseThatAnotherClientSends) {
+    const Impatience impatience;
+    const std::string late =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 200, .video = "-c:v png", .soundSeconds = 0});
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 99));
+    std::future<HRESULT> first;
+    AtPicture(list, 5, [&] {
+        hangs = true;
+        const int before = asked;
+        first = std::async(std::launch::async, [&] {
+            return film->FileNameSet(BStr(late), u"change_type=break duration=0.2 open_file.max_wait=3600000");
+        });
+        while (asked == before) std::this_thread::yield();
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
+    hangs = false;
+    hangs.notify_all();
+    EXPECT_EQ(first.get(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-5 100-104 .*( 200)+ [0-9]+-99"));
+}
+
 // The film is closed already.
 TEST(HungDisk, WithTheStubOfNewsCostsNeitherThemNorTheFilm) {
     OnePass list;
