@@ -252,7 +252,8 @@ TEST(HungDisk, UnderNewsCostsNeitherThemNorThoseThatAnotherClientSends) {
         EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
     });
     ASSERT_EQ(list.Start(), S_OK);
-    list.record.WaitUntil([](auto& entries) { return entries.back().number == 104; });
+    list.record.WaitUntil(
+        [](auto& entries) { return std::ranges::any_of(entries, [](auto& entry) { return entry.number == 104; }); });
     hangs = false;
     hangs.notify_all();
     EXPECT_EQ(first.get(), S_OK);
@@ -829,7 +830,9 @@ TEST(HungDisk, UnderAFilmThatAClientSendsTheListToHoldsUpNoOther) {
             sent = std::async(std::launch::async, [&] { return send(list, *hung.Get()); });
         };
         ASSERT_EQ(list.Start(), S_OK);
-        list.record.WaitUntil([](auto& entries) { return entries.back().number == 110; });
+        list.record.WaitUntil([](auto& entries) {
+            return std::ranges::any_of(entries, [](auto& entry) { return entry.number == 110; });
+        });
         hangs = false;
         hangs.notify_all();
         EXPECT_EQ(sent.get(), S_OK);
