@@ -122,7 +122,7 @@ HWY_EXPORT(AddFloat);
 // Silence, and what is as good as that.
 constexpr float kLowest = -100;
 
-float Decibels(double ratio) { return std::max(float(10 * std::log10(ratio)), kLowest); }
+float Decibels(double ratio) { return ratio > 0 ? std::max(float(10 * std::log10(ratio)), kLowest) : kLowest; }
 
 Levels ToLevels(const Sums& sums, size_t count, double fullScale, double peakScale) {
     const double scale = 2 / (double(std::max<size_t>(count, 1)) * fullScale * fullScale);

@@ -11,7 +11,7 @@ constexpr double kAbsoluteGate = -70;
 constexpr double kSilence = 1e-12;
 constexpr double kSettled = 1e-15;    // of the filters' state: -300 dB
 
-double ToLoudness(double energy) { return -0.691 + 10 * std::log10(energy); }
+double ToLoudness(double energy) { return energy > 0 ? -0.691 + 10 * std::log10(energy) : -INFINITY; }
 size_t ToBin(double loudness) { return size_t(std::clamp((loudness - kAbsoluteGate) * 100, 0.0, 8000.0)); }
 double BinLoudness(size_t bin) { return kAbsoluteGate + double(bin) / 100; }
 

@@ -95,7 +95,7 @@ HRESULT WorkerThread::Start(const char* name, Body body) {
 }
 
 void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& control) {
-    NameThread(name.c_str());
+    BeginThread(name.c_str());
     // Memory that runs out costs what the body was doing, not the thread on which all that follows depends.
     const auto run = [&] {
         body(control);

@@ -137,7 +137,7 @@ void EventQueue::StartThread() {
 }
 
 void EventQueue::EventThreadProc(const DelivererPtr& thread) {
-    NameThread("events");
+    BeginThread("events");
     while (RecordPtr record = WaitForRecord(thread)) Deliver(*record, thread);    // a record's end may be the object's
 }
 

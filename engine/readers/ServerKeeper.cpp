@@ -107,7 +107,7 @@ bool ServerKeeper::Wake() {
 // ---- The keeper's thread ----
 
 void ServerKeeper::Run() {
-    NameThread("server keeper");
+    BeginThread("server keeper");
     Hold hold(lock_);
     while (!entries_.empty() || waiting_ > 0) {
         // Whatever goes wrong, the thread must stay: its servers would end with it.

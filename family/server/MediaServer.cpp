@@ -120,7 +120,7 @@ void MediaServer::TellStatus(bool always) {
 
 // An exception ends the process, and the client deals with that like any other crash.
 void MediaServer::Work() {
-    NameThread("media decode");
+    BeginThread("media decode");
     for (;;) {
         Hold hold(lock_);
         AwaitRequest(hold);

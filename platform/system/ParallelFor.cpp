@@ -134,7 +134,7 @@ private:
     }
 
     [[noreturn]] void Run() {
-        NameThread("parallel");
+        BeginThread("parallel");
         Hold hold(lock_);
         for (;;) {
             while (tasks_.empty()) wake_.wait(hold);

@@ -2,6 +2,7 @@
 
 #include <pthread.h>
 
+#include <cfenv>
 #include <string>
 
 namespace nolvaret {
@@ -13,8 +14,9 @@ thread_local bool isOwn = false;
 
 bool IsOwnThread() { return isOwn; }
 
-void NameThread(const char* name) {
+void BeginThread(const char* name) {
     isOwn = true;
+    std::fesetenv(FE_DFL_ENV);
     // A longer name would be refused whole.
     pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
 }

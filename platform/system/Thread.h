@@ -5,9 +5,10 @@
 
 namespace nolvaret {
 
-// The calling thread's name in gdb and top: 15 characters are shown.
-void NameThread(const char* name);
-bool IsOwnThread();    // the calling thread has such a name, so no client made it
+// `name`: in gdb and top, where 15 characters are shown. A client's thread may have made this one, and let errors of
+// its floating-point arithmetic trap: here they don't.
+void BeginThread(const char* name);
+bool IsOwnThread();    // the calling thread has begun so, and isn't a client's
 
 inline void SleepMillisecond() { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
 

@@ -63,7 +63,7 @@ private:
     }
 
     void Run() {
-        NameThread("work");
+        BeginThread("work");
         Hold hold(lock_);
         while (WaitForWork(hold)) {
             Work work = std::move(queue_.front());
@@ -95,7 +95,7 @@ private:
     }
 
     [[noreturn]] void RunTimer() {
-        NameThread("work timer");
+        BeginThread("work timer");
         Hold hold(lock_);
         for (;;) {
             if (later_.empty()) {

@@ -1,3 +1,4 @@
+#include <fenv.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -66,6 +67,15 @@ TEST(ParallelFor, ServesManyCallersAtOnce) {
         });
     done->wait();
     EXPECT_EQ(sum, 8 * 50 * 45);
+}
+
+// Programs in some languages let them do so from their start.
+TEST(WorkPool, TakesNoTrapsForFloatingPointErrorsOverFromItsClient) {
+    feenableexcept(FE_DIVBYZERO | FE_OVERFLOW);
+    int traps = -1;
+    StartWork([&] { traps = fegetexcept(); }).wait();
+    fedisableexcept(FE_ALL_EXCEPT);
+    EXPECT_EQ(traps, 0);
 }
 
 TEST(WorkPool, BeginsAtOnceWhileOthersBlock) {
