@@ -96,6 +96,11 @@ HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>&
     return S_FALSE;
 }
 
+// A stopped list stands in front of it, and goes on from where its film stands.
+bool IsToBegin(CCoZItem& item) {
+    return !item.IsPlaylistItem() && item.IsStopped() && item.Position() == item.Range().in;
+}
+
 }    // namespace
 
 bool IsSameItem(IUnknown* a, IUnknown* b) {
@@ -1047,6 +1052,7 @@ HRESULT CCoZItem::FilePosGet(double* position) {
 HRESULT CCoZItem::FileInOutSet(double in, double out) {
     return ComCall([&] {
         const ComPtr<IZFile> file = IsLiveItem() ? nullptr : InnerFile();
+        const bool begins = IsToBegin(*this);
         if (file)
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
         if (!file || IsTimedOnAir()) {    // where they stand for a stream too, they would win
@@ -1054,6 +1060,7 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
             WriteOption(Tree(), list_options::kOut, file ? 0 : out);
         }
         RangeChanged();
+        if (begins) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
         return S_OK;
     });
 }
@@ -1118,8 +1125,10 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
     return ComCall([&] {
+        const bool begins = IsToBegin(*this);
         const HRESULT hr = ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); });
         if (SUCCEEDED(hr)) RangeChanged();
+        if (SUCCEEDED(hr) && begins) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
         return hr;
     });
 }

@@ -490,14 +490,18 @@ HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** fr
 HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
     return ComCall([&] {
         if (const Item task = CCoZItem::Of(item)) list_.scheduler.MoveTask(task.Get(), ScheduledStarts::OfTask(task));
+        bool isNew = false;    // another film, which takes the others elsewhere once its length is known
         {
             ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
             if (!hold) return Z_E_LOCK_GIVEN_UP;
             for (const Item& changed : FindChanged(list_.items, item)) {
                 list_.items.ListChanged(changed, true);
                 if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
+                const bool isFilm = !changed->IsPlaylistItem() && !changed->IsCommand();
+                isNew |= isFilm && changed->GetItemPlayDuration() == 0;
             }
         }
+        if (isNew && ReadOption(Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();
         if (list_.WaitsForItsTurn()) PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
         list_.play.EndVainWait();
         list_.breaks.Prepare();

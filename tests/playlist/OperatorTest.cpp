@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "foundation/Timecode.h"
+#include "platform/system/Thread.h"
 #include "platform/system/WorkPool.h"
 #include "tests/playlist/PictureRuns.h"
 
@@ -785,6 +786,39 @@ TEST(Operator, AListBeginsAtThePositionThatItWasGivenInEitherDirection) {
         for (double rate : c.rates) list.file->FileRateSet(rate);
         EXPECT_EQ(list.Play(), c.wanted);
     }
+}
+
+// The list has stopped in front of it, has been sent there, or is to begin with it once more.
+TEST(Operator, AFilmThatHasYetToBeginDoesSoAtItsNewMark) {
+    for (const char* way : {"stop", "position", "again"}) {
+        OnePass list;
+        const ComPtr<IZItem> first = list.Add(LongFilm(), Pictures(0, 4)),
+                             next = list.Add(LongFilm(), Pictures(50, 59));
+        if (way == std::string("stop")) {
+            first.As<IZProps>()->PropsSet(u"stop_out", u"true");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("stop 0.000");
+        } else if (way == std::string("position")) {
+            EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        } else {
+            EXPECT_EQ(list.playlist->PlaylistRemove(first.Get()), S_OK);
+            list.Play();
+        }
+        next->FileInOutSet(3, 0);
+        next->FileInOutSet(1, 2.4);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL", way == std::string("again") ? 2 : 1);
+        EXPECT_THAT(list.Runs(), testing::EndsWith("25-59")) << way;
+    }
+}
+
+// Its length is learned at once, and not by the next command that needs it.
+TEST(Operator, AnotherFilmFurtherUpMovesThoseBehindIt) {
+    OnePass list;
+    const ComPtr<IZItem> before = list.Add(MakeClip({.frames = 50})), after = list.Add(LongFilm());
+    EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    EXPECT_EQ(before->FileNameSet(BStr(MakeClip({.frames = 100})), nullptr), S_OK);
+    for (double offset = 0; offset != 4; after->ItemPosGet(&offset, nullptr)) SleepMillisecond();
 }
 
 // Of the list, whose range is pictures 25 to 149.
