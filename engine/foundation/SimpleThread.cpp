@@ -2,13 +2,13 @@
 
 #include <cxxabi.h>
 
-#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <system_error>
 #include <utility>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/Thread.h"
 
 namespace nolvaret {
@@ -74,7 +74,7 @@ WorkerThread::~WorkerThread() {
     if (GetState() == State::None) return;
     int failed;
     char* name = abi::__cxa_demangle(owner_.name(), nullptr, nullptr, &failed);
-    std::fprintf(stderr, "nolvaret: %s ends while its thread still runs\n", name ? name : owner_.name());
+    PrintError("nolvaret: %s ends while its thread still runs\n", name ? name : owner_.name());
     std::free(name);
     Stop();
 }
@@ -103,7 +103,7 @@ void WorkerThread::Run(const std::string& name, Body& body, ThreadControl& contr
     };
     HRESULT hr = ComCall(run);
     while (hr == E_OUTOFMEMORY && control.Sleep(kRestAfterFailure)) hr = ComCall(run);
-    if (FAILED(hr)) std::fprintf(stderr, "nolvaret: an exception ended the thread %s\n", name.c_str());
+    if (FAILED(hr)) PrintError("nolvaret: an exception ended the thread %s\n", name.c_str());
     body = nullptr;    // what it held goes while this still counts as the owner's thread
     control.MarkEnded();
 }

@@ -4,12 +4,12 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <cstdio>
 #include <filesystem>
 
 #include "framework/ProcessProps.h"
 #include "platform/com/Registration.h"
 #include "platform/link/SharedMemory.h"
+#include "platform/system/ErrorOutput.h"
 #include "readers/ServerKeeper.h"
 
 namespace nolvaret {
@@ -40,9 +40,8 @@ public:
         ServerLease server = canShare ? DecoderServers().Lend(launchWait_, unused, givesUp) : nullptr;
         static std::atomic<bool> hasWarned{false};
         if (!server && !givesUp() && !hasWarned.exchange(true))
-            std::fprintf(
-                stderr, "nolvaret: %s; media is decoded without the protection of a server\n",
-                canShare ? (GetServerExePath() + " doesn't start").c_str() : "this system forbids memfd_create");
+            PrintError("nolvaret: %s; media is decoded without the protection of a server\n",
+                       canShare ? (GetServerExePath() + " doesn't start").c_str() : "this system forbids memfd_create");
         return server;
     }
     int32_t HangLimit() const override { return hangLimit_.Get(); }

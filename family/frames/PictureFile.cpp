@@ -1,5 +1,6 @@
 #include "family/frames/PictureFile.h"
 
+#include <cstdarg>
 #include <cstring>
 #include <memory>
 #include <string_view>
@@ -7,18 +8,28 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavutil/imgutils.h>
+#include <libavutil/log.h>
 #include <libavutil/pixdesc.h>
 #include <libswscale/swscale.h>
 }
 
 #include "family/frames/TgaReader.h"
 #include "formats/MediaTypes.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/File.h"
 
 namespace nolvaret {
 namespace {
 
 using namespace std::string_view_literals;
+
+// Pictures and filters run in the client's process, also on its frames' way, and FFmpeg complains where it is called.
+// As we are loaded: a function that the client sets later takes the place of this one.
+[[gnu::constructor]] void GuardComplaints() {
+    av_log_set_callback([](void* source, int level, const char* format, va_list values) {
+        if (TakesErrors()) av_log_default_callback(source, level, format, values);
+    });
+}
 
 template <class T, void (*free)(T**)>
 struct Free {

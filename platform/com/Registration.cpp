@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/Settings.h"
 
 namespace nolvaret {
@@ -59,7 +60,7 @@ Server Load(const GUID& classId) {
     if (!path) return {classId, version, REGDB_E_CLASSNOTREG, nullptr};
     void* module = dlopen(path->c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!module) {
-        std::fprintf(stderr, "nolvaret: class %s: %s\n", ToText(classId).c_str(), dlerror());
+        PrintError("nolvaret: class %s: %s\n", ToText(classId).c_str(), dlerror());
         return {classId, version, Z_E_NO_ENTRY, nullptr};
     }
     GetClassObject entry = EntryOf(module);

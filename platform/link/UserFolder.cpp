@@ -16,6 +16,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/File.h"
 #include "platform/system/Thread.h"
 
@@ -97,8 +98,8 @@ UserFolder::UserFolder(Missing missing) {
         folder_ = std::move(folder);
     static std::atomic<bool> hasWarned{false};
     if (!folder_ && missing == kMake && !hasWarned.exchange(true))
-        std::fprintf(stderr, "nolvaret: %s %s: other programs can't play lists by name\n", path.c_str(),
-                     isMissing ? "can't be made" : "isn't a folder of this user alone");
+        PrintError("nolvaret: %s %s: other programs can't play lists by name\n", path.c_str(),
+                   isMissing ? "can't be made" : "isn't a folder of this user alone");
 }
 
 std::string UserFolder::EntryOf(std::string_view name) {

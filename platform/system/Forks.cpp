@@ -2,7 +2,7 @@
 
 #include <pthread.h>
 
-#include <cstdio>
+#include "platform/system/ErrorOutput.h"
 
 namespace nolvaret {
 
@@ -11,9 +11,8 @@ HRESULT Forks::Watch() {
     if (!IsCopy()) return watches == 0 ? S_OK : E_OUTOFMEMORY;
     static std::atomic<bool> hasWarned{false};
     if (!hasWarned.exchange(true))
-        std::fputs(
-            "nolvaret: this process was forked from one that has used the engine; start it as a program of its own\n",
-            stderr);
+        PrintError(
+            "nolvaret: this process was forked from one that has used the engine; start it as a program of its own\n");
     return Z_E_FORKED;
 }
 

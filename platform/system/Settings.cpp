@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <set>
@@ -17,6 +16,7 @@
 #include <utility>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/File.h"
 #include "platform/system/LocalTime.h"
 #include "platform/system/SettingsText.h"
@@ -97,8 +97,7 @@ void ReportSkipped(const std::string& path, std::string_view text, std::string_v
     SettingsKeys keys;
     for (const SettingsLine& line : ParseSettings(text, keys))
         if (before.find(line.text) == before.npos)
-            std::fprintf(stderr, "nolvaret: %s: line %d isn't understood and has no effect\n", path.c_str(),
-                         line.number);
+            PrintError("nolvaret: %s: line %d isn't understood and has no effect\n", path.c_str(), line.number);
 }
 
 }    // namespace
@@ -165,8 +164,8 @@ void Settings::Refresh() {
     const std::shared_ptr<const Content> before = KeptContent();
     if (content->text == before->text && content->problem == before->problem) return;
     if (!content->problem.empty())
-        std::fprintf(stderr, "nolvaret: %s %s: the defaults are used, and the file is left alone\n", path_.c_str(),
-                     content->problem.c_str());
+        PrintError("nolvaret: %s %s: the defaults are used, and the file is left alone\n", path_.c_str(),
+                   content->problem.c_str());
     else
         ReportSkipped(path_, content->text, before->text);
     Hold hold(lock_);
@@ -203,7 +202,7 @@ HRESULT Settings::Change(const std::function<std::string(std::string_view text)>
     FileLock file;
     const HRESULT locked = file.Take(path_, wasBusy_ ? std::chrono::seconds(0) : kLockWait);
     if (locked == Z_E_BUSY && !wasBusy_)
-        std::fprintf(stderr, "nolvaret: %s is locked by another process: nothing is stored\n", path_.c_str());
+        PrintError("nolvaret: %s is locked by another process: nothing is stored\n", path_.c_str());
     wasBusy_ = locked == Z_E_BUSY;
     if (FAILED(locked)) return locked;
     const std::shared_ptr<const Content> content = Present();    // with what others have written meanwhile

@@ -1,7 +1,6 @@
 #include "platform/system/WorkPool.h"
 
 #include <condition_variable>
-#include <cstdio>
 #include <deque>
 #include <exception>
 #include <map>
@@ -10,6 +9,7 @@
 #include <utility>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/Lock.h"
 #include "platform/system/Thread.h"
 
@@ -81,7 +81,7 @@ private:
             work();
             return S_OK;
         });
-        if (FAILED(hr)) std::fputs("nolvaret: background work failed\n", stderr);
+        if (FAILED(hr)) PrintError("nolvaret: background work failed\n");
     }
 
     // False when nothing came for a while.

@@ -1,4 +1,5 @@
 // Still pictures from files, written here by the same library's encoders.
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -10,6 +11,7 @@ extern "C" {
 }
 
 #include "family/frames/TgaReader.h"
+#include "platform/system/ErrorOutput.h"
 #include "tests/frames/FrameTools.h"
 
 namespace nolvaret::test {
@@ -179,6 +181,24 @@ TEST(PictureFile, OnlyABitmapThatDeclaresAlphaIsMultiplied) {
         ASSERT_EQ(Open(folder.Write("a.bmp", file), &frame), S_OK);
         EXPECT_EQ(Seen(frame)[0][0], c.seen) << &c - cases;
     }
+}
+
+// The standard error is a pipe that is full, or whose reader has gone.
+TEST(PictureFile, ComplaintsThatNobodyReadsHoldUpNothing) {
+    const int before = dup(STDERR_FILENO);
+    for (const bool isFull : {true, false}) {
+        int pipe[2];
+        ASSERT_EQ(pipe2(pipe, O_NONBLOCK), 0);
+        while (isFull && write(pipe[1], "line\n", 5) > 0) continue;
+        fcntl(pipe[1], F_SETFL, 0);
+        if (!isFull) close(pipe[0]);
+        dup2(pipe[1], STDERR_FILENO);
+        av_log(nullptr, AV_LOG_ERROR, "a picture is cut off\n");
+        PrintError("so it isn't shown\n");
+        dup2(before, STDERR_FILENO);
+        for (int end : pipe) close(end);
+    }
+    close(before);
 }
 
 TEST(PictureFile, JpegHasFullRange) {
