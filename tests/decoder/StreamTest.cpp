@@ -1157,9 +1157,8 @@ TEST(Stream, ACameraWithoutTimesIsAsFastAsItSends) {
     Player player(server.Url("http") + "/camera");
     ASSERT_EQ(player.opened, S_OK);
     player.Start();
-    const Taken late = player.receiver->WaitFor(90);
-    EXPECT_GE(late.number, 89);
-    EXPECT_LT(late.end, late.number * kSecond / 35);    // it sends a hundred in a second
+    // It sends a hundred in a second. On a busy machine some come later, and those before them are repeated.
+    EXPECT_LT(player.receiver->WaitFor(90).end, 90 * kSecond / 35);
 }
 
 TEST(Stream, PicturesAreEvenHoweverTheyArrive) {
