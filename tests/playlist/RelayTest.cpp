@@ -339,7 +339,7 @@ TEST(PlaylistRelay, AnEndThatComesOffAirCountsAtTheNextTurn) {
 }
 
 // It was connected before, and the film behind it has no part in its halts.
-TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
+TEST(TimedRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
     TestList cam;
     ASSERT_EQ(StartInTime(cam), S_OK);
     std::latch gone(1);
@@ -379,7 +379,7 @@ TEST(PlaylistRelay, IsPassedOverWithItsHaltsIfItsListHasGone) {
 }
 
 // It comes as soon as the other list goes on.
-TEST(PlaylistRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
+TEST(TimedRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
     for (const std::string params : {"duration=20", "duration=20 rate_control=1"}) {
         SCOPED_TRACE(params);
         HangingCam cam;
@@ -403,7 +403,7 @@ TEST(PlaylistRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
 }
 
 // What the fade takes from the other list isn't of the item's time.
-TEST(PlaylistRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
+TEST(TimedRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
     for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam;

@@ -533,7 +533,7 @@ TEST(PlaylistSteps, AStartingListCanBeAsked) {
     EXPECT_TRUE(asker->isAnswered);
 }
 
-TEST(PlaylistSteps, APluginThatIsFlushedMayCallTheList) {
+TEST(FlushedPlugin, MayCallTheList) {
     struct Caller final : Plugin {
         Caller() : Plugin(Frames) {}
         HRESULT OnMediaFlush(int64_t /*userData*/, IUnknown* /*sender*/, uint32_t /*flags*/) override {
