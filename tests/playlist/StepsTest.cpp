@@ -545,8 +545,9 @@ TEST(FlushedPlugin, MayCallTheList) {
     };
     for (bool hasOtherHand : {false, true}) {
         OnePass list;
+        list.Set("rate_control", "1");
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 49));
-        list.Add(LongFilm(), Pictures(60, 69));
+        list.Add(LongFilm(), Pictures(60, 109));    // long enough for what comes behind it to be added
         const auto caller = MakeObject<Caller>();
         const auto move = [&] { list.playlist->PlaylistPosSet(1, 0, 0); };
         std::future<void> otherHand;
@@ -554,7 +555,7 @@ TEST(FlushedPlugin, MayCallTheList) {
             if (!hasOtherHand) return move();
             otherHand = std::async(std::launch::async, move);
             std::this_thread::sleep_for(std::chrono::milliseconds(100));    // it waits for the film by then
-            list.Add(LongFilm(), Pictures(80, 84));
+            list.Add(LongFilm(), Pictures(150, 154));
         };
         list.playlist.As<IZPlugins>()->PluginsAdd(caller.Get());
         AtPicture(list, 9, [&] {
@@ -562,7 +563,7 @@ TEST(FlushedPlugin, MayCallTheList) {
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
             while (caller->isArmed) std::this_thread::yield();    // it is told by a thread of its own
         });
-        EXPECT_THAT(list.Play(), testing::EndsWith(hasOtherHand ? "60-69 80-84" : "60-69"));
+        EXPECT_THAT(list.Play(), testing::EndsWith(hasOtherHand ? "60-109 150-154" : "60-109"));
     }
 }
 
