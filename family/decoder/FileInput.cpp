@@ -113,9 +113,7 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
     gapTo_ = to;
 }
 
-void FileInput::Replace(std::string text) {
-    text_ = std::move(text);
-}
+void FileInput::Replace(std::string text) { text_ = std::move(text); }
 
 int FileInput::ReadAt(int64_t byte, char* buffer, int size) {
     if (interrupted_()) return AVERROR_EXIT;
