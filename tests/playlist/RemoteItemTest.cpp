@@ -1036,10 +1036,16 @@ TEST(RemoteItem, IsTakenWhileItsPortIsInUse) {
     close(other);
 }
 
+// Whoever comes to it late has a picture at once.
+static std::string SignalToJoin() {
+    const std::string video = "-c:v libx264 -preset ultrafast -g 5 -pix_fmt yuv420p";
+    return ReadWholeFile(MakeClip({.name = "signal.ts", .firstNumber = 300, .video = video}));
+}
+
 TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
     const Patience patience;
     const int port = stream_server::FreePort();
-    stream_server::DatagramSender sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), port, 4);
+    stream_server::DatagramSender sender(SignalToJoin(), port, 4);
     OnePass list;
     for (int i = 0; i < 2; ++i) list.Add("udp://127.0.0.1:" + std::to_string(port), "out=1");
     list.Add(LongFilm(), Pictures(0, 9));
@@ -1052,9 +1058,7 @@ TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
 TEST(RemoteItem, TakesThePortFromTheNextItem) {
     const Patience patience;
     const int port = stream_server::FreePort();
-    const std::string signal = ReadWholeFile(MakeClip(
-        {.name = "signal.ts", .firstNumber = 300, .video = "-c:v libx264 -preset ultrafast -g 5 -pix_fmt yuv420p"}));
-    stream_server::DatagramSender sender(signal, port, 4);
+    stream_server::DatagramSender sender(SignalToJoin(), port, 4);
     const std::string url = "udp://127.0.0.1:" + std::to_string(port);
     for (const std::string way : {"break", "news", "in a nested list"}) {
         SCOPED_TRACE(way);
