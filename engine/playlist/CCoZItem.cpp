@@ -96,11 +96,6 @@ HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>&
     return S_FALSE;
 }
 
-// A stopped list stands in front of it, and goes on from where its film stands.
-bool IsToBegin(CCoZItem& item) {
-    return !item.IsPlaylistItem() && item.IsStopped() && item.Position() == item.Range().in;
-}
-
 }    // namespace
 
 bool IsSameItem(IUnknown* a, IUnknown* b) {
@@ -1049,18 +1044,27 @@ HRESULT CCoZItem::FilePosGet(double* position) {
     return S_OK;
 }
 
-HRESULT CCoZItem::FileInOutSet(double in, double out) {
+HRESULT CCoZItem::MoveMarks(const std::function<HRESULT()>& move) {
     return ComCall([&] {
+        const bool isToBegin = !IsPlaylistItem() && IsStopped() && Position() == range_.Get().in;
+        const HRESULT hr = move();
+        if (FAILED(hr)) return hr;
+        RangeChanged();
+        // The stopped list stands in front of it, and goes on from where its film stands.
+        if (isToBegin) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
+        return hr;
+    });
+}
+
+HRESULT CCoZItem::FileInOutSet(double in, double out) {
+    return MoveMarks([&] {
         const ComPtr<IZFile> file = IsLiveItem() ? nullptr : InnerFile();
-        const bool begins = IsToBegin(*this);
         if (file)
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
         if (!file || IsTimedOnAir()) {    // where they stand for a stream too, they would win
             WriteOption(Tree(), list_options::kIn, file ? 0 : in);
             WriteOption(Tree(), list_options::kOut, file ? 0 : out);
         }
-        RangeChanged();
-        if (begins) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
         return S_OK;
     });
 }
@@ -1124,13 +1128,8 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
 }
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
-    return ComCall([&] {
-        const bool begins = IsToBegin(*this);
-        const HRESULT hr = ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); });
-        if (SUCCEEDED(hr)) RangeChanged();
-        if (SUCCEEDED(hr) && begins) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
-        return hr;
-    });
+    return MoveMarks(
+        [&] { return ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); }); });
 }
 
 HRESULT CCoZItem::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) {

@@ -1,6 +1,7 @@
 // An entry of a playlist. Start here for what a client can do with one; CCoZPlaylist.h has the list.
 #pragma once
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 
@@ -299,6 +300,7 @@ private:
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
     bool FadesIntoBreak();
     HRESULT SeekInner(double position, bool precise);
+    HRESULT MoveMarks(const std::function<HRESULT()>& move);
     void GoTo(int64_t time);
     bool IsOutside(int64_t time, IZFile& file) const;
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }

@@ -38,7 +38,8 @@ struct alignas(64) EntryTimes {
     }
     int64_t EndOnClock(int64_t length) const {
         if (startsAt == kNoTime || isSkipped) return start.OnClock(length);
-        return StartOnClock() + TimeFrom(StartOnClock(), length);
+        const int64_t begin = StartOnClock();
+        return begin + TimeFrom(begin, length);
     }
 
     ItemStartTime start;

@@ -105,8 +105,8 @@ public:
     HRESULT OpenTarget(const ItemList::Item& item, int64_t playTime, bool inTurn = false);
     // The same for a request that has its number already, outside a step.
     HRESULT OpenTarget(uint64_t request, ItemList::Item item, int64_t playTime, bool inTurn);
-    void OpenForList(
-        const ItemList::Item& item);    // the same for what an edit or a timed stop leads to: ends no other wait
+    // The same for what an edit or a timed stop leads to: it ends no other wait.
+    void OpenForList(const ItemList::Item& item);
     // A document need not tell how long its films are. Opens the first such item from this index on that begins before
     // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
     // `waits`: also for what another thread is opening.
