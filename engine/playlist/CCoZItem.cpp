@@ -796,7 +796,9 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         FollowRate(listRate);
-        SeekInner(IsPlaylistItem() && RateIn(listRate) > 0 ? -1 : ToSeconds(start()), true);    // with its commands
+        // A nested list finds its own start, with its commands, and with what it gets before its turn.
+        const bool isWhole = RateIn(listRate) > 0 || playsUntil >= range_.Get().duration;
+        SeekInner(IsPlaylistItem() && isWhole ? -1 : ToSeconds(start()), true);
     });
     if (!isThere) return;
     // Also when it was opened there, or an item that shares the object has done the seek.

@@ -406,6 +406,22 @@ TEST(NestedPlaylist, BeginsWithWhatItHasAtItsTurn) {
         }
 }
 
+// Whose length isn't known yet.
+TEST(NestedPlaylist, BeginsBackwardsWithTheFilmThatIsAddedBeforeItsTurn) {
+    for (const int picture : {5, 0}) {
+        OnePass list;
+        const auto nested = list.Add(LongFilm(), "playlist").As<IZPlaylist>();
+        nested->PlaylistRemoveByIndex(0, 0);
+        nested.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(50, 54)));
+        list.Add(LongFilm(), Pictures(0, 9));
+        ASSERT_EQ(list.file->FileRateSet(-1), S_OK);
+        const std::string film = MakeClip({.frames = 5, .firstNumber = 100});
+        AtPicture(list, picture, [&] { nested->PlaylistAdd(nullptr, BStr(film)); });
+        EXPECT_EQ(list.Play(), "9-0 104-100 54-50");
+    }
+}
+
 // Also when it doesn't come to its turn.
 TEST(NestedPlaylist, RunsTheCommandsAtItsFrontInItsTurn) {
     for (const bool isBreak : {false, true}) {
