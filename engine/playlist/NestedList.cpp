@@ -52,13 +52,13 @@ bool NestedList::IsAwaited(PlaylistParts& list) {
 }
 
 bool NestedList::IsPaused(PlaylistParts& list) {
-    eZState state = eZS_Closed;
-    for (ComPtr<IZContainer_I> above = QueryFor<IZContainer_I>(list.owner.Identity()), outer;
-         above && state != eZS_Paused; above = std::move(outer)) {
-        if (const auto object = above.As<IZObject>()) object->ObjectStateGet(&state);
+    for (ComPtr<IZContainer_I> above = QueryFor<IZContainer_I>(list.owner.Identity()), outer; above;
+         above = std::move(outer)) {
+        const NestedList around(above.As<IZContainerItem_I>());    // or an item that plays the list as its break
+        if (around && around->owner.ListState() == eZS_Paused) return true;
         above->ContainerGet_I(outer.Put());
     }
-    return state == eZS_Paused;
+    return false;
 }
 
 bool NestedList::IsStill(PlaylistParts& list) {

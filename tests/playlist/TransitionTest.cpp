@@ -1437,25 +1437,29 @@ TEST(Transition, WhatTakesOverInAPauseShowsItsPicture) {
     using Act = void (*)(IZPlaylist&);
     for (const Act act : {Act([](IZPlaylist& list) { list.PlaylistRemoveByIndex(0, 0); }),
                           Act([](IZPlaylist& list) { list.PlaylistPosSet(1, 0, 0); })})
-        for (const bool isNested : {false, true}) {
+        for (const auto& [isNested, isInBreak] :
+             {std::pair(false, false), std::pair(false, true), std::pair(true, false), std::pair(true, true)}) {
             MixingList list;
             ComPtr<IUnknown> inner = list.playlist;
             if (isNested) list.Add({}, "playlist")->ItemInnerGet(inner.Put());
             const ComPtr<IZPlaylist> changed = inner.As<IZPlaylist>();
             changed.As<IZProps>()->PropsSet(u"setpos_transition", u"true");
-            ComPtr<IZItem> next;
-            changed->PlaylistAdd(nullptr, BStr(Grey(200, 8000, 50)), u"", nullptr, nullptr);
+            ComPtr<IZItem> film, next;
+            changed->PlaylistAdd(nullptr, BStr(Grey(200, 8000, 50)), u"", nullptr, film.Put());
             changed->PlaylistAdd(nullptr, BStr(Grey(100, 0, 30)), u"", nullptr, next.Put());
             list.Describe(next, "transition_in", {{"time", "0.8"}});
+            const int luma = isInBreak ? 40 : 200;
+            if (isInBreak) film.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(Grey(luma, 8000, 50)), u"", nullptr);
             ASSERT_EQ(list.Start(), S_OK);
             list.record.WaitForFrames(3);
-            list.file->FilePlayPause(0);
-            act(*changed.Get());
             auto last = [&] {
                 std::lock_guard hold(list.lock);
                 return list.shown.back();
             };
-            while (last().edge == 200) std::this_thread::yield();
+            while (last().edge != luma) std::this_thread::yield();
+            list.file->FilePlayPause(0);
+            act(*changed.Get());
+            while (last().edge == luma) std::this_thread::yield();
             EXPECT_EQ(last().edge, 100);
             EXPECT_THAT(last().sound, testing::Each(0));
         }
