@@ -1,6 +1,7 @@
 // The numbers under which IZFrame keeps data.
 #pragma once
 #include <cstdint>
+#include <string_view>
 
 namespace nolvaret {
 
@@ -23,5 +24,7 @@ inline constexpr uint32_t kStandsInTag = DataTag("STIN");
 inline constexpr uint32_t kNewsTag = DataTag("NEWS");
 // Marks a Break frame that follows the one before it in its film: only the time of a nested list has jumped there.
 inline constexpr uint32_t kFollowsTag = DataTag("FLWS");
+// Of a frame of a nested list: how far its pictures had moved in its time when this one left it (ItemList::Shift).
+inline constexpr std::string_view kNestedShift = "nested.shift";
 
 }    // namespace nolvaret

@@ -489,6 +489,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     next.isFeed = input.isFeed;
     next.standsIn = input.standsIn;
     next.isNews = HasMark(input.frame, kNewsTag);
+    next.nestedShift = SideDataGet(input.frame, kNestedShift);
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
@@ -633,6 +634,8 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
             SetMark(frame.Get(), kAtSpeedTag);
         }
         SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
+        if (const SideData shift = SideDataGet(input.frame, kNestedShift))
+            SideDataSet(frame.Get(), kNestedShift, shift.value);
         feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.standsIn, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;

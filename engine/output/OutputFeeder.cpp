@@ -322,6 +322,7 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     SetMark(frame, kAtSpeedTag, next.isAtSpeed);
     SetMark(frame, kStandsInTag, next.standsIn);
     SetMark(frame, kNewsTag, next.isNews);
+    if (next.nestedShift) SideDataSet(frame, kNestedShift, next.nestedShift.value);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

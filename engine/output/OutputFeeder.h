@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "foundation/FrameRuntime.h"
 #include "foundation/SimpleThread.h"
 #include "output/CaptionQueue.h"
 #include "output/ConverterOwner.h"
@@ -25,6 +26,7 @@ struct AVConvertContext {
     CaptionQueue::Share captions;
     Z_TIME time{};
     Z_TIME sourceTime{};
+    SideData nestedShift{};                                      // see kNestedShift
     bool isFeed = false;                                         // see RunsOn
     bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
     std::u16string channel;

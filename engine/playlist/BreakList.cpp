@@ -170,17 +170,19 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Recount();
 }
 
-void BreakList::FollowShift(int64_t shift) {
+bool BreakList::FollowShift(int64_t shift) {
     Hold hold(lock_);
     const int64_t by = shift - std::exchange(shift_, shift);
-    if (by == 0 || !window_) return;    // at its start it has no place yet
+    if (by == 0 || !window_) return window_.has_value();
     const auto follow = [by](int64_t& time) { time += time == kFirst || time == kLast ? 0 : by; };
     follow(window_->cursor);
     if (!isOver_) follow(window_->reach);
     if (expected_) *expected_ += by;
     playingKey_ += by;
+    playsLate_ |= static_cast<bool>(playing_);
     unseen_ += by;
     unsorted_ += by;
+    return true;
 }
 
 void BreakList::FollowStood(int64_t stood) {
@@ -306,6 +308,8 @@ void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     if (point.isStart) return Rewind();
     Hold hold(lock_);
     MarkPassed(point.cursor, forward);
+    const auto playing = std::ranges::find(entries_, point.item, &Entry::item);
+    if (playing != entries_.end()) playing->wasPassed = true;    // its own time may lie ahead of the item's place
     window_ = {point.cursor, point.isOver ? FarEnd(forward) : point.reach.value_or(point.cursor)};
     expected_ = range_.in + point.inItem;
     unseen_ = unsorted_ = 0;

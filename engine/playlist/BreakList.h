@@ -80,7 +80,8 @@ public:
     // `clockTime` as they are now.
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
     // The item is a nested list, whose pictures have moved so far in its time (ItemList::Shift): that is no seek.
-    void FollowShift(int64_t shift);
+    // False: at the start of a pass it has no place that could move.
+    bool FollowShift(int64_t shift);
     // The item's last picture has stood for so long, in its time: the breaks there come with its next frame.
     void FollowStood(int64_t stood);
 

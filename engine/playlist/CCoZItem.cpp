@@ -578,7 +578,16 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 }
 
 void CCoZItem::FollowShift() {
-    if (const NestedList nested(this); nested) Breaks().FollowShift(nested->items.Shift());
+    const NestedList nested(this);
+    if (!nested) return;
+    const int64_t shift = nested->items.Shift();
+    const bool hasPlace = Breaks().FollowShift(shift);
+    const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak();
+    Hold hold(positionLock_);
+    const int64_t by = shift - std::exchange(shift_, shift);
+    if (!hasPlace) return;
+    position_ += by;
+    if (!playing || playing->HasClockTime()) playPosition_ += by;    // else it is the break's, which stays
 }
 
 int64_t CCoZItem::LeftOnAir() {
@@ -628,7 +637,9 @@ int64_t CCoZItem::GetBreakPosition(int64_t position) {
 }
 
 void CCoZItem::SetPositions(int64_t position, int64_t played) {
+    const NestedList nested(this);
     Hold hold(positionLock_);
+    if (nested) shift_ = nested->items.Shift();
     position_ = position;
     playPosition_ = played;
 }

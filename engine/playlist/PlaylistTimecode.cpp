@@ -7,9 +7,11 @@
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
+#include "foundation/FrameRuntime.h"
 #include "foundation/SourceTime.h"
 #include "output/OutputOptions.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
 namespace nolvaret {
@@ -26,6 +28,13 @@ constexpr double kSamePicture = 0.6;    // frames: its second field too
 void Move(Z_TIME* time, int64_t by) {
     time->rtStartTime += by;
     time->rtEndTime += by;
+}
+
+// A nested list may have been edited since this frame left it, as in a pause.
+int64_t MovedSince(IZFFrame_I* frame, const ItemList::Item& playing) {
+    const NestedList nested(playing);
+    const SideData then = nested ? SideDataGet(frame, kNestedShift) : SideData();
+    return then ? nested->items.Shift() - then.value : 0;
 }
 
 // A break comes behind the picture of its item in which its time lies, unless that is the item's in point.
@@ -79,7 +88,10 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     const ItemList::Item playing = WithoutCommand(list_.items.Current());
     int64_t start = listTime_;
     if (source) {
-        const Z_TIME inMedia = SourceTimeOf(frame).value_or(*time);
+        Z_TIME inMedia = SourceTimeOf(frame).value_or(*time);
+        const int64_t moved = MovedSince(frame, ActiveForm(playing));
+        Move(&inMedia, moved);
+        Move(time, moved);
         const int64_t mediaTime = inMedia.rtStartTime;
         const bool isNews = HasMark(frame, kNewsTag), isOver = isNews && !ActiveForm(playing)->IsInterrupted();
         if (!isOver) start = playing->ItemTimeWithBreaks(mediaTime, !HasMark(frame, kStandsInTag), isNews);
@@ -88,6 +100,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
     }
     const int64_t listTime = listTime_;
     frame->FrameDataSet(kListTime, sizeof listTime, &listTime);
+    if (list_.owner.Output().GetInternalReceiver() != 0) SideDataSet(frame, kNestedShift, list_.items.Shift());
 
     const bool isMadeHere = !source || list_.owner.Output().GetInternalReceiver() != 0;
     Move(time, isMadeHere ? start - time->rtStartTime : playing->ListOffset());

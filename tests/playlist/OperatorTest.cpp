@@ -65,6 +65,13 @@ const FilmKind kFilms[] = {
     {{.name = "fast.mkv", .rate = 60000, .rateDivisor = 1001, .video = "-c:v mpeg2video -q:v 3 -g 12 -bf 2"}},
 };
 
+// Ten pictures, numbered from 200 on.
+void AddAdvert(const ComPtr<IZItem>& item, double time) {
+    ComPtr<IZItem> advert;
+    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)), advert.Put()),
+              S_OK);
+}
+
 }    // namespace
 
 TEST(Operator, APositionInAPauseIsTheSamePictureAtEveryRate) {
@@ -821,6 +828,51 @@ TEST(Operator, AnotherFilmFurtherUpMovesThoseBehindIt) {
     for (double offset = 0; offset != 4; after->ItemPosGet(&offset, nullptr)) SleepMillisecond();
 }
 
+// In front of what a pause holds, which may also be the item's own break.
+TEST(Operator, APlaceInANestedListFollowsWhatIsEditedThere) {
+    using Edit = void (*)(IZPlaylist&);
+    const struct {
+        Edit edit;
+        double moves;
+    } edits[] = {
+        {[](IZPlaylist& nested) {
+             int32_t index = 0;
+             nested.PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(150, 199)), &index, nullptr);
+         },
+         2},
+        {[](IZPlaylist& nested) { nested.PlaylistRemoveByIndex(0, 0); }, -0.4},
+        {[](IZPlaylist& nested) { nested.PlaylistReorder(0, 1); }, -0.4},
+    };
+    for (const auto& c : edits) {
+        for (const int paused : {40, 203}) {
+            SCOPED_TRACE(testing::Message() << &c - edits << ' ' << paused);
+            Operator list;
+            list.ConvertTo(25);
+            const ComPtr<IZItem> item = list.Add({}, "playlist");
+            ComPtr<IUnknown> inner;
+            item->ItemInnerGet(inner.Put());
+            const auto nested = inner.As<IZPlaylist>();
+            for (const std::string& range : {Pictures(0, 9), Pictures(20, 69), Pictures(100, 109)})
+                nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(range), nullptr, nullptr);
+            if (paused == 203) AddAdvert(item, 1.2);
+            list.PauseAt(paused);
+            const int held = list.Held();
+            double before = 0, after = 0;    // the break stays at its time
+            list.file->FilePosGet(&before);
+            c.edit(*nested.Get());
+            const size_t edited = list.record.Frames().size();
+            list.record.WaitForFrames(edited + 2);
+            list.file->FilePosGet(&after);
+            EXPECT_NEAR(after - before, paused == 203 ? 0 : c.moves, 0.03);
+            list.playlist.As<IZObject>()->ObjectCommandExecute(u"skip", u"0.08", nullptr, nullptr);
+            list.record.WaitUntil([&](auto& entries) { return entries.back().number == held + 2; });
+            list.file->FilePlayStart();
+            list.record.WaitForEvent("EOL");
+            EXPECT_THAT(list.Runs(), testing::HasSubstr(paused == 203 ? "209 41-69 " : "-69 "));
+        }
+    }
+}
+
 // Of the list, whose range is pictures 25 to 149.
 TEST(Operator, AListPlaysBetweenItsOwnMarksFromBothEnds) {
     auto add = [](OnePass& list) {
@@ -882,13 +934,6 @@ TEST(Operator, ABreakPlaysWholeBehindAJogBack) {
         list.playlist->PlaylistPosSet(0, 0.8, 0);
     });
     EXPECT_THAT(list.Play(), testing::EndsWith("20-25 100-109 26-74"));
-}
-
-// Ten pictures, numbered from 200 on.
-void AddAdvert(const ComPtr<IZItem>& item, double time) {
-    ComPtr<IZItem> advert;
-    ASSERT_EQ(item.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(LongFilm()), BStr(Pictures(200, 209)), advert.Put()),
-              S_OK);
 }
 
 TEST(Operator, ABreakBeforeAnItemDoesntComeAgainBehindItsFirstPicture) {
