@@ -269,7 +269,10 @@ BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak
 BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
     Hold hold(lock_);
     if (!playing_) return {.isOver = true};
-    return PointInBreak({.item = playing_, .key = playingKey_}, 0, forward);
+    // The in point may have moved since, and that break with it.
+    const auto entry = std::ranges::find(entries_, playing_, &Entry::item);
+    const bool isAtIn = !playsLate_ && entry != entries_.end() && entry->key - range_.in < kSameTime;
+    return PointInBreak({.item = playing_, .key = isAtIn ? range_.in : playingKey_}, 0, forward);
 }
 
 // ---- Playing ----

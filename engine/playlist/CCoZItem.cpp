@@ -1057,14 +1057,37 @@ HRESULT CCoZItem::FilePosGet(double* position) {
     return S_OK;
 }
 
+// Its list goes on from where the film stands: stopped in front of it, or with its first picture until its start time.
+bool CCoZItem::IsToBegin() {
+    if (PlaysBackwards(InnerFile().Get())) return false;
+    const int64_t in = range_.Get().in, position = Position();
+    if (IsStopped()) return position == in || Record()->cue.IsAtStart();
+    return position <= in && !IsInterrupted() && NestedList::IsAwaited(*this);
+}
+
+// Under its break: it has yet to begin, or marks that are taken back now have sent it there.
+bool CCoZItem::WaitsAtIn() {
+    const ComPtr<IZFile> film = PositionedFile();
+    double place = 0;
+    return film && SUCCEEDED(film->FilePosGet(&place)) && ToRefTime(place - kMargin) <= range_.Get().in;
+}
+
+// What stands at its in point follows that.
 HRESULT CCoZItem::MoveMarks(const std::function<HRESULT()>& move) {
     return ComCall([&] {
-        const bool isToBegin = !IsPlaylistItem() && IsStopped() && Position() == range_.Get().in;
+        const bool isInBreak = IsInBreak() && !FadesIntoBreak();
+        const bool isAtIn = !IsPlaylistItem() && (isInBreak ? WaitsAtIn() : IsToBegin());
         const HRESULT hr = move();
         if (FAILED(hr)) return hr;
         RangeChanged();
-        // The stopped list stands in front of it, and goes on from where its film stands.
-        if (isToBegin) Record()->cue.ToStart([this] { SeekInner(ToSeconds(range_.Get().in), true); });
+        if (!isAtIn) return hr;
+        if (isInBreak) {
+            const BreakList::PlayPoint behind = Breaks().BehindPlaying(!PlaysBackwards(InnerFile().Get()));
+            if (!behind.isOver) WaitAt(range_.Get().in + behind.inItem);
+            return hr;
+        }
+        auto begin = [this] { SeekInner(ToSeconds(range_.Get().in), true); };
+        if (!Record()->cue.ToStart(begin)) begin();    // on air
         return hr;
     });
 }

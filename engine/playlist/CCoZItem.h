@@ -300,6 +300,8 @@ private:
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
     bool FadesIntoBreak();
     HRESULT SeekInner(double position, bool precise);
+    bool IsToBegin();
+    bool WaitsAtIn();
     HRESULT MoveMarks(const std::function<HRESULT()>& move);
     void GoTo(int64_t time);
     bool IsOutside(int64_t time, IZFile& file) const;

@@ -357,6 +357,7 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     list_.position.LearnLengthsToMarks(in, out);
     ApiHold api(list_.locks, "FileInOutSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
+    const bool beginsEarlier = in < ReadOption(Tree(), list_options::kIn) && list_.play.StandsAtBeginning();
     WriteOption(Tree(), list_options::kIn, in);
     WriteOption(Tree(), list_options::kOut, out);
     if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
@@ -370,7 +371,7 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     const bool waits = list_.play.Waits();
     if ((isBefore || isBehind) && isPlaying)
         list_.position.PlaylistPosSet(-1, isBefore ? in : list_.items.OutPoint());
-    else if (isBefore || isBehind)
+    else if (isBefore || isBehind || beginsEarlier)
         list_.play.GoToBeginning();    // which is elsewhere when it turns round
     if (waits) list_.play.WaitOnward();
     if (list_.items.Current()) list_.next.SettleNext(nullptr);

@@ -78,6 +78,13 @@ bool NestedList::IsAwaitedToBegin(PlaylistParts& list) {
     return outer && IsAwaitedToBegin(*outer.list_);
 }
 
+bool NestedList::IsAwaited(CCoZItem& film) {
+    ComPtr<IZContainer_I> container;
+    film.ContainerGet_I(container.Put());
+    const NestedList list(container.As<IZContainerItem_I>());
+    return list && (list->play.IsInTurn(&film) || IsAwaitedToBegin(*list.list_));
+}
+
 bool NestedList::IsSkipped(PlaylistParts& list, bool isCommand) {
     const NestedList outer = Around(list);
     if (!outer) return false;

@@ -37,6 +37,8 @@ public:
     static bool IsHeldByOuter(PlaylistParts& list);
     // From inside: a list around this one stands still until the start time of what this one begins with.
     static bool IsAwaitedToBegin(PlaylistParts& list);
+    // Its list, or one around that, holds the first picture of this film until its start time.
+    static bool IsAwaited(CCoZItem& film);
     // From inside: a list around this one passes over the item that holds it, or ends before it. A command counts there
     // all the same.
     static bool IsSkipped(PlaylistParts& list, bool isCommand);

@@ -80,7 +80,8 @@ public:
     void LeaveCommand(const ItemList::Item& entry);
     // The same if the entry at this index has come between the two: it plays first.
     void LeaveCommandBehind(int32_t index);
-    HRESULT GoToBeginning();    // where nobody has chosen what plays first
+    bool StandsAtBeginning() const;    // stopped, and nobody has chosen another place
+    HRESULT GoToBeginning();           // where nobody has chosen what plays first
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();
     void MarkBeginning() {    // it has got its first item
@@ -213,7 +214,6 @@ private:
     bool MustRewind() const;
     bool RepeatBehindEnd();
     void GoBackBeforeHalt(const ItemList::Item& current);
-    bool StandsAtBeginning() const;
     void RewindAfterEnd();
     void MarkRewound();
     void ReturnToMissed();

@@ -1201,6 +1201,19 @@ TEST(BreaksPlay, DontComeAgainWhenTheInPointMovesMeanwhile) {
     }
 }
 
+TEST(BreaksPlay, AnInPointThatIsTakenBackMeanwhileLeavesTheItemWhereItWaits) {
+    for (auto [place, in, runs] : {std::tuple{0.0, 0.2, "100-104 5-29"}, {0.4, 0.2, "10-20 100-104 21-29"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        AddFilm(item, place, 100);
+        AtPicture(list, 102, [&, in = in] {
+            EXPECT_EQ(item.As<IZFile>()->FileInOutSet(1, 1.2), S_OK);
+            EXPECT_EQ(item.As<IZFile>()->FileInOutSet(in, 1.2), S_OK);
+        });
+        EXPECT_EQ(list.Play(), runs);
+    }
+}
+
 TEST(BreaksPlay, APositionInOneTakesTheItemThatWaitsIntoItsNewRange) {
     for (auto [place, in, runs] :
          {std::tuple{0.0, 0.0, "100-102 101-104 0-29"}, {0.4, 0.6, "10-20 100-102 101-104 26-29"}}) {

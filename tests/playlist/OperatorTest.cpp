@@ -819,6 +819,26 @@ TEST(Operator, AFilmThatHasYetToBeginDoesSoAtItsNewMark) {
     }
 }
 
+// Its first film is open and waits. The marks are that film's, or those of the nested list.
+TEST(Operator, ANestedListThatComesNextBeginsAtItsNewMark) {
+    for (const bool isOfFilm : {true, false}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(100, 109));
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ComPtr<IZItem> film;
+        nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(50, 99)), nullptr, film.Put());
+        ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
+        for (eZState state = eZS_Closed; state < eZS_Stopped; film->FileStateGet(&state, nullptr)) SleepMillisecond();
+        if (isOfFilm) {
+            film->FileInOutSet(1, 4);
+        } else {
+            nested->FileInOutSet(1, 0);
+            nested->FileInOutSet(0, 0);
+        }
+        EXPECT_THAT(list.Play(), testing::EndsWith(isOfFilm ? "-109 25-99" : "-109 50-99"));
+    }
+}
+
 // Its length is learned at once, and not by the next command that needs it.
 TEST(Operator, AnotherFilmFurtherUpMovesThoseBehindIt) {
     OnePass list;

@@ -835,6 +835,17 @@ struct ListThatWaits : ScheduledList {
     ComPtr<IZItem> awaited, next;
 };
 
+TEST_F(Schedule, AnItemThatWaitsWithItsFirstPictureBeginsAtItsNewMark) {
+    ListThatWaits list("pause-in");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(10);
+    list.WaitForState(eZS_Paused);
+    EXPECT_EQ(list.awaited->FileInOutSet(0.24, 0.6), S_OK);
+    list.SetClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Pictures(), "0-4 10 6-14 20-24");
+}
+
 TEST_F(Schedule, GoesOnWhenTheTimeThatItWaitsForIsTakenAway) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const std::string how : {"removed", "skipped", "without a time"})
