@@ -159,6 +159,12 @@ std::string NameFromTarget(std::string_view target) {
     return name;
 }
 
+bool NamesCompanionFile(std::string_view path) {
+    std::string_view option;
+    return StartsWithNoCase(path, "file::", &option) &&
+           std::ranges::any_of(target_options::kCompanionFiles, [&](auto name) { return EqualNoCase(name, option); });
+}
+
 ComPtr<IZFFrame> MakeBlack() {
     ComPtr<IZFFrame_I> black;
     BuildImage("black", nullptr, nullptr, eZST_Default, black.Put());
@@ -466,7 +472,10 @@ HRESULT CCoZFile::PropsGet(const char16_t* name, BSTR* value) {
 HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
     if (!name || std::u16string_view(name) != u"_fast_rewind_") {
         LoadFilter(name, value);
-        return IZPropsImpl::PropsSet(name, value);
+        return ComCall([&] {
+            if (!value || !NamesCompanionFile(ToUtf8(name))) return IZPropsImpl::PropsSet(name, value);
+            return IZPropsImpl::PropsSet(name, BStr(WholePath(ToUtf8(value))));
+        });
     }
     return ComCall([&] {
         const bool on = ParseBoolText(ToUtf8(value));
@@ -642,7 +651,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     {
         Hold hold(pathLock_);
-        for (const LostTarget& lost : lost_) lacking[lost.target.path] = lost.why;
+        for (const LostTarget& lost : lost_) lacking[NameOf(lost.target.path)] = lost.why;
         if (stub_ && !stub_->IsRead()) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();

@@ -248,6 +248,8 @@ private:
     HRESULT OpenPresentAnew(const FilesOnDisk& files);
     HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
     std::string TargetPath() override;
+    std::string TargetName();    // the same for clients
+    std::string NameOf(const std::string& path) REQUIRES(pathLock_);
     void SetTargetPath(std::string path);
 
     // ---- Playing (FilePlay.cpp) ----
@@ -369,8 +371,9 @@ private:
 
     Lock pathLock_;
     std::string path_ GUARDED_BY(pathLock_);
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);    // null: none yet
-    std::vector<LostTarget> lost_ GUARDED_BY(pathLock_);         // that couldn't be opened, until the film is on air
+    std::map<std::string, std::string> given_ GUARDED_BY(pathLock_);    // relative paths, by the whole ones
+    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);           // null: none yet
+    std::vector<LostTarget> lost_ GUARDED_BY(pathLock_);    // that couldn't be opened, until the film is on air
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {

@@ -46,7 +46,7 @@ constexpr int64_t kDurationAge = 30 * kMillisecond;    // of a file that still g
 bool CCoZFile::FiresAtOnce() { return ReadOption(Tree(), output_options::kEventSync, "object"); }
 
 void CCoZFile::FireFileEvent(std::string_view event, std::string_view param) {
-    FireEvent(TargetPath(), event, param, Identity(), FiresAtOnce());
+    FireEvent(TargetName(), event, param, Identity(), FiresAtOnce());
 }
 
 // ---- What can be expected of it ----
@@ -237,7 +237,7 @@ void CCoZFile::SayGoodbye(bool hasPlayed, bool pluginsLeave) {
     const auto end = std::make_shared<std::promise<void>>();
     // Behind a handler that hangs this may begin only when they have left.
     const auto tell = [this, self = ComPtr<IUnknown>(Identity()), end, plugins = Plugins().Copy()] {
-        IZObjectImpl::FireEvent(TargetPath(), "stop", FormatFixed(0, 3), Identity(), FiresAtOnce(), plugins.get());
+        IZObjectImpl::FireEvent(TargetName(), "stop", FormatFixed(0, 3), Identity(), FiresAtOnce(), plugins.get());
         end->set_value();
     };
     const bool isTold = CallAside(tell, kLongestHandler);

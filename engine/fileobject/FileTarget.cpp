@@ -11,6 +11,7 @@
 #include "fileobject/FileTurn.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "fileobject/PlayerSetup.h"
+#include "fileobject/SavedPaths.h"
 #include "fileobject/TrueDuration.h"
 #include "fileobject/WatchDog.h"
 #include "formats/FormatNodes.h"
@@ -139,6 +140,17 @@ std::string CCoZFile::TargetPath() {
     return path_;
 }
 
+std::string CCoZFile::TargetName() {
+    Hold hold(pathLock_);
+    return NameOf(path_);
+}
+
+// As its client has given it, while that still leads there.
+std::string CCoZFile::NameOf(const std::string& path) {
+    const auto given = given_.find(path);
+    return given != given_.end() && WholePath(given->second) == path ? given->second : path;
+}
+
 void CCoZFile::SetTargetPath(std::string path) {
     Hold hold(pathLock_);
     path_ = std::move(path);
@@ -147,7 +159,7 @@ void CCoZFile::SetTargetPath(std::string path) {
 HRESULT CCoZFile::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
     return ComCall([&] {
-        *path = BStr(TargetPath()).Detach();
+        *path = BStr(TargetName()).Detach();
         return S_OK;
     });
 }
@@ -168,7 +180,10 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
     for (std::string_view name : {"in", "out", "duration"})    // no film is so long: a slip in a document
         if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
-    Change change{.type = type, .path = path, .params = params, .forceClose = forceClose, .reopens = reopens};
+    ChangeCompanionPaths(params, {}, PathForDocument);
+    const std::string whole = WholePath(path);
+    if (Hold hold(pathLock_); whole != path) given_[whole] = path;
+    Change change{.type = type, .path = whole, .params = params, .forceClose = forceClose, .reopens = reopens};
     if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
     if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;

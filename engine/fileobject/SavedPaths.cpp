@@ -12,8 +12,11 @@ namespace {
 
 constexpr std::string_view kHere = "./";
 
-std::string WithItsFolder(const std::string& path) {
-    if (path.empty() || IsAbsolutePathOrUrl(path) || IsImageFileName(path) == ImageKind::Drawn) return path;
+}    // namespace
+
+std::string WholePath(const std::string& path) {
+    if (path.empty() || path.starts_with('<') || IsAbsolutePathOrUrl(path) || IsImageFileName(path) == ImageKind::Drawn)
+        return path;
     std::error_code error;
     const std::filesystem::path folder = std::filesystem::current_path(error);
     if (error) return path;
@@ -23,8 +26,6 @@ std::string WithItsFolder(const std::string& path) {
     return hasLink ? whole : whole.lexically_normal();
 }
 
-}    // namespace
-
 std::string RelativePathForDocument(const std::string& document, const std::string& path) {
     const std::string relative = MakeRelativePathText(document, path);
     const bool wouldBeDrawn = relative != path && IsImageFileName(relative) == ImageKind::Drawn;
@@ -32,7 +33,7 @@ std::string RelativePathForDocument(const std::string& document, const std::stri
 }
 
 std::string PathForDocument(const std::string& document, const std::string& path) {
-    return RelativePathForDocument(document, WithItsFolder(path));
+    return RelativePathForDocument(document, WholePath(path));
 }
 
 std::string PathFromDocument(const std::string& document, const std::string& path) {

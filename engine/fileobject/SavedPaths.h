@@ -1,10 +1,14 @@
-// How a document names the files that an item needs.
+// How clients and documents name the files that an item needs.
 #pragma once
 #include <string>
 
 #include "proptree/Node.h"
 
 namespace nolvaret {
+
+// With the present folder, which the program may leave before the file is opened. URLs, colours and documents that are
+// given as a text stay.
+std::string WholePath(const std::string& path);
 
 // As the document is to name it: relative to that, if its own path is given. It is read wherever it then is, so a file
 // in it can't be one "of the present folder". The disk isn't asked: it may not answer, and a step of a list may wait.

@@ -91,7 +91,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
 }
 
 void CCoZFile::WatchDog::Fire(std::string_view what, bool sync) {
-    file_.FireEvent(file_.TargetPath(), "watch-dog", what, file_.Identity(), sync);
+    file_.FireEvent(file_.TargetName(), "watch-dog", what, file_.Identity(), sync);
 }
 
 void CCoZFile::WatchDog::NotePlaying(const ComPtr<IZPacker_I>& reader) {

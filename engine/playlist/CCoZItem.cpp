@@ -1333,7 +1333,10 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
              FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
         RangeChanged();
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
-    if (isAll || StartsWithNoCase(path, "transition_")) throughPictures_.Update(Tree().GetPropsNode());
+    if (isAll || StartsWithNoCase(path, "transition_")) {
+        CompletePicturePaths();
+        throughPictures_.Update(Tree().GetPropsNode());
+    }
     const ComPtr<IZContainer_I> list = container_.Get();
     return list && isOneOf(item_options::kSkip) ? list->ItemSkipped_I(Identity()) : S_OK;
 }

@@ -273,6 +273,7 @@ private:
     void InitAttributes();
     bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();
+    void CompletePicturePaths();    // of its transitions
 
     void SetOwnRate(double rate);    // its list isn't told
     double Speed();

@@ -11,6 +11,7 @@
 #include "exchange/RateControl.h"
 #include "fileobject/ChangeType.h"
 #include "fileobject/PlayerSetup.h"
+#include "fileobject/SavedPaths.h"
 #include "formats/FormatNodes.h"
 #include "formats/FrameDuration.h"
 #include "foundation/Paths.h"
@@ -1001,7 +1002,11 @@ HRESULT CCoZPlaylist::PropsGet(const char16_t* name, BSTR* value) {
 
 HRESULT CCoZPlaylist::PropsSet(const char16_t* name, const char16_t* value) {
     LoadFilter(name, value);
-    return IZPropsImpl::PropsSet(name, value);
+    return ComCall([&] {
+        const bool namesTarget = value && NamesOption(ToUtf8(name), list_options::kBackground, "object");
+        if (!namesTarget) return IZPropsImpl::PropsSet(name, value);
+        return IZPropsImpl::PropsSet(name, BStr(WholePath(ToUtf8(value))));
+    });
 }
 
 HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) {

@@ -377,10 +377,14 @@ HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params,
         props->RemoveAttributes({kOwnRate});
         SetOwnRate(IsPlaybackRate(rate) ? rate : 1);
         CopyInto(props, Tree().GetPropsNode());
+        CompletePicturePaths();
         DeclareHalts();
     }
     return hr == S_FALSE && IsPlaylistItem() ? S_FALSE : S_OK;    // media that can't be opened now still gets its item
 }
+
+// The program may have left its folder when they are read.
+void CCoZItem::CompletePicturePaths() { ChangePicturePaths(Tree().GetPropsNode(), {}, PathForDocument); }
 
 // ---- The item's own documents ----
 

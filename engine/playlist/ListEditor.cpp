@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "exchange/SenderEnd.h"
+#include "fileobject/SavedPaths.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
@@ -410,7 +411,7 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     return SetBackground(item, path.empty() ? ToUtf8(item->Path()) : path);
 }
 
-HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
+HRESULT ListEditor::SetBackground(const Item& item, const std::string& path) {
     if (item) item->ReadThroughPictures();
     ApiHold api(list_.locks, "PlaylistBackgroundSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
@@ -419,7 +420,7 @@ HRESULT ListEditor::SetBackground(const Item& item, std::string_view path) {
     list_.items.SetBackground(item);
     if (isShown) list_.switcher.SwitchWithTransition(old, item, SwitchMode::Onward);
     if (isShown) list_.conductor.Watch();
-    WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
+    WriteOption(list_.owner.Tree(), list_options::kBackground, WholePath(path), "object");
     list_.locks.WhenFree([this, old, isDark = !item && isShown] {
         // A film that has just started may still fade in from it.
         auto close = list_.UnlessGone([this, old] { list_.starter.CloseItem(old); });

@@ -36,7 +36,7 @@ public:
 
     // Shown while the list is stopped; no path takes it away.
     HRESULT PlaylistBackgroundSet(const ItemOrder& order);
-    HRESULT SetBackground(const ItemList::Item& item, std::string_view path);
+    HRESULT SetBackground(const ItemList::Item& item, const std::string& path);
 
     // keepItems: the same list is to be started again.
     void PlaylistClose(bool keepItems, bool pluginsLeave);

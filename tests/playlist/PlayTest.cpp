@@ -199,6 +199,39 @@ TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
     EXPECT_EQ(list.Play(), "0-49 0-49 0-9");
 }
 
+// As a dialog for files does, or a daemon.
+TEST(PlaylistPlay, FindsItsFilesWhenTheProgramHasLeftTheirFolder) {
+    namespace fs = std::filesystem;
+    const fs::path film = MakeClip({.frames = 50}), before = fs::current_path();
+    const std::string name = film.filename();
+    auto nameOf = [](const ComPtr<IZItem>& item) {
+        BStr path;
+        item->FileNameGet(path.Put());
+        return path.Utf8();
+    };
+    TestList stopped;
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    fs::current_path(film.parent_path());
+    stopped.Set("object::background", name);
+    const ComPtr<IZItem> first = list.Add(name, "out=0.4 force_cc_file=" + name);
+    const ComPtr<IZItem> second = list.Add("red");
+    second->FileNameSet(BStr(name), u"in=1 out=1.4");
+    second.As<IZProps>()->PropsSet(u"file::external_audio", BStr(name));
+    second.As<IZProps>()->PropsSet(u"transition_in::type", BStr("fade('" + name + "')"));
+    EXPECT_EQ(nameOf(first), name);
+    fs::current_path(before);
+    EXPECT_EQ(nameOf(first), film);
+    EXPECT_EQ(list.Play(), "0-9 25-34");
+    EXPECT_EQ(list.Count("openfailed 0x80070002"), 0);
+    BStr fade;
+    second.As<IZProps>()->PropsGet(u"transition_in::type", fade.Put());
+    EXPECT_EQ(fade.Utf8(), "fade('" + film.string() + "')");
+    stopped.Start();
+    auto isFilm = [](const Record::Entry& frame) { return frame.number == 5; };
+    while (std::ranges::none_of(stopped.record.Frames(), isFilm)) SleepMillisecond();
+}
+
 // The own sound or pictures never stand in for it.
 TEST(PlaylistPlay, TellsWhichCompanionFileIsMissing) {
     const std::string clip = MakeClip({.frames = 50});
