@@ -489,7 +489,10 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     if (const auto hr = Delay().ApplyOptions(path, value)) return *hr;
     PropertyTree& tree = Tree();
     std::string_view option;
-    if (NamesOption(path, target_options::kImageStub, "file")) ShowStub(ReadStub(std::string(value), kStubWait));
+    if (NamesOption(path, target_options::kImageStub, "file")) {
+        ShowStub(ReadStub(std::string(value), kStubWait));
+        TellOpened();
+    }
     ExternalAudio().OnPropsSet(path, IsPlaying());
     const bool isOfSound =
         StartsWithNoCase(path, "audio::") || NamesOption(path, output_options::kAudioEnabled, "object") ||

@@ -228,6 +228,7 @@ private:
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
+    void TellOpened();
     bool AwaitPicture(Change& change);
     void EndSlowOpening();
     bool IsBeforeList();

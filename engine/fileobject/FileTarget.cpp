@@ -983,6 +983,10 @@ void CCoZFile::TellFilmBegins(bool isAnew) {
     if (const auto player = FilmPlayer()) player->FilmBegins_I(Identity(), isAnew);
 }
 
+void CCoZFile::TellOpened() {
+    if (const auto player = FilmPlayer()) player->FilmOpened_I(Identity());
+}
+
 HRESULT CCoZFile::FilmPosGet_I(double* position) {
     const std::optional<WaitingTarget> own = programme_.Own();
     if (own && position) *position = std::max(own->interruptedAt->position, GetNodeAttribute(own->file, "in", 0.0));
@@ -1324,6 +1328,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
         ApplyTarget(*target);
         ShowStubOf(*target);
         if (!place && !programme_.Own()) TellFilmBegins(!target->takesOver);
+        if (!place) TellOpened();
     }
     SetStreamTime(place && place->position >= 0 ? position + FrameLength() : 0);
     if (!next) return FILE_E_WRONG_STATE;

@@ -77,6 +77,8 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     // Before the first frame of another target that is now the object's own film, or of a stream that loops. `isAnew`:
     // at its start, and not where the last one was.
     virtual HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) = 0;
+    // Another target plays, or the present one with other files that belong to it: it may lack some.
+    virtual void FilmOpened_I(IUnknown* source) = 0;
     // The film is at its end, and another one is queued, or it `repeats`. S_OK: breaks come first. The object tells its
     // end, and the player calls FilmNext_I behind them. On the delivering thread, as the next one.
     virtual HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) = 0;

@@ -895,6 +895,13 @@ HRESULT CCoZPlaylist::FilmBegins_I(IUnknown* source, int32_t isAnew) {
     return S_OK;
 }
 
+void CCoZPlaylist::FilmOpened_I(IUnknown* source) {
+    const Item playing = list_.GetPlayingItem();
+    if (!IsCurrentItem(playing, source)) return;
+    // Its handler may use the item, which is in a turn here.
+    QueueWork(list_.UnlessGone([this, playing] { list_.starter.ReportLack(playing, true); }));
+}
+
 HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source, int32_t repeats) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;

@@ -80,6 +80,7 @@ public:
     void FilmStands_I() override;
     HRESULT FilmGoBack_I(double) override;    // of what interrupts an item; else the list has a position
     HRESULT FilmBegins_I(IUnknown* source, int32_t isAnew) override;
+    void FilmOpened_I(IUnknown* source) override;
     HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmCanBeLeft_I(IUnknown* source) override;

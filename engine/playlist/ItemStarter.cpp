@@ -293,9 +293,10 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why, std::string c
 }
 
 // It plays without these files. What is open before the list's start is told there.
-void ItemStarter::ReportLack(const Item& item) {
+void ItemStarter::ReportLack(const Item& item, bool isAnew) {
     const std::map<std::string, HRESULT> lacking = item->Lacks();
-    if (lacking.empty() || list_.owner.Output().IsStopping() || !item->Record()->opening.MarkLackReported()) return;
+    if (lacking.empty() || list_.owner.Output().IsStopping()) return;
+    if (!item->Record()->opening.MarkLackReported() && !isAnew) return;
     for (const auto& [companion, why] : lacking) ReportOpenFailure(item, why, companion);
 }
 

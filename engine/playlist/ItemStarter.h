@@ -75,6 +75,8 @@ public:
     void PassOver(
         const ItemList::Item& item);    // a start of the list can't begin with it: tells that, unless it is known
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why, std::string companion = {});
+    // The companion files that it plays without. `isAnew`: also those that it may have lacked before.
+    void ReportLack(const ItemList::Item& item, bool isAnew = false);
     bool HasPendingFailureEvents() const { return pendingFailureEvents_ > 0; }    // they fire when the locks are free
     void WaitForFailureEvents() const;                                            // with the locks free
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
@@ -208,7 +210,6 @@ private:
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn, uint64_t changes);
 
-    void ReportLack(const ItemList::Item& item);
     bool IsOpen(const ItemList::Item& item) const;
     bool WaitsOffAir(const ItemList::Item& item) const;
     bool CanPlay(const ItemList::Item& item) const;

@@ -245,6 +245,24 @@ TEST(PlaylistPlay, TellsWhichCompanionFileIsMissing) {
     }
 }
 
+TEST(PlaylistPlay, TellsWhichCompanionFileIsMissingAsItIsSetOnAir) {
+    const std::string clip = MakeClip({.frames = 50});
+    for (const std::string how :
+         {"external_audio", "right_eye_video", "force_cc_file", "img_stub", "replace", "next", "break"}) {
+        SCOPED_TRACE(how);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(clip);
+        AtPicture(list, 5, [&] {
+            if (how.find('_') != how.npos)
+                film.As<IZProps>()->PropsSet(BStr("file::" + how), u"/nowhere/other");
+            else
+                film->FileNameSet(BStr(clip), BStr("external_audio=/nowhere/other change_type=" + how));
+        });
+        list.Play();
+        EXPECT_EQ(list.Count("openfailed 0x80070002"), 1);
+    }
+}
+
 TEST(PlaylistPlay, TellsEachMissingFileOfWhatWasOpenBeforeItsStart) {
     const std::string clip = MakeClip({.frames = 50});
     OnePass list;
