@@ -1114,22 +1114,22 @@ bool ItemStarter::LeavePort(const Item& item, std::string_view target) {
 }
 
 // What plays is over, and its last picture stands.
-void ItemStarter::TakePortOver(const Item& next) {
+bool ItemStarter::HoldsPortOf(const Item& next) const {
     const Item ended = list_.GetPlayingItem();
-    ItemOpening& opening = next->Record()->opening;
-    if (opening.Get().result != Z_E_BUSY || !ended || ended == next) return;
-    if (!IsRemote(ended) && !ended->IsPlaylistItem())
-        return;    // a list that has ended with a feed may begin otherwise
-    RestItem(ended, false);
-    opening.Forget();
+    if (next->Record()->opening.Get().result != Z_E_BUSY || !ended || ended == next) return false;
+    return IsRemote(ended) || ended->IsPlaylistItem();    // a list that has ended with a feed may begin otherwise
+}
+
+void ItemStarter::TakePortOver(const Item& next) {
+    RestItem(list_.GetPlayingItem(), false);
+    next->Record()->opening.Forget();
     OpenOnPool(next, requests_);
 }
 
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
-    TakePortOver(next);
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{}, missingAt = turn;
-    bool waits = true, isOpening = false;
+    bool waits = true, isOpening = false, hasPort = false;
     auto goOn = [&] {
         if (isOver()) return false;
         const auto now = ItemOpening::Clock::now();
@@ -1137,15 +1137,20 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
         missingAt = now;
         ItemOpening& opening = next->Record()->opening;
         if (now < lookAt && opening.Get().isUnderWay == isOpening) return waits;
-        waits = IsWorthWaiting(next, turn);
+        waits = (hasPort || !HoldsPortOf(next)) && IsWorthWaiting(next, turn);
         isOpening = opening.Get().isUnderWay;
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    // A sender that is gone may say so before the pictures on their way are over: another item follows them at once.
-    const bool hasOther = CanPlayFrom(next);
-    while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
-    RepeatWhile(goOn);
+    do {    // twice if a try that was under way finds the port taken
+        hasPort = HoldsPortOf(next);
+        if (hasPort) TakePortOver(next);
+        lookAt = {};
+        // A sender that is gone may say so before the pictures on their way are over: another item follows at once.
+        const bool hasOther = CanPlayFrom(next);
+        while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
+        RepeatWhile(goOn);
+    } while (!hasPort && !isOver() && HoldsPortOf(next));
 }
 
 // The last picture, unless the list pauses at an end, which repeats it too.
@@ -1252,7 +1257,10 @@ bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point 
     if (!IsRemote(item)) return !opening.IsLate(kLastChance);
     const ItemOpening::Clock::duration limit = LongestSilence(item);
     if (opening.WasThereWithin(limit)) return true;
-    if (!opening.EndedInVain() && ItemOpening::Clock::now() - opening.began < limit) return true;
+    // The try under way may be one from before its turn that counts no longer: another one follows.
+    const bool isForgotten = opening.isUnderWay && opening.began == ItemOpening::Clock::time_point();
+    const auto began = isForgotten ? turn : opening.began;
+    if (!opening.EndedInVain() && ItemOpening::Clock::now() - began < limit) return true;
     if (NestedList::SourceOf(item)->Supply() == FilmSupply::Begins) return true;
     if (opening.HasTimedOut()) return false;    // it hangs: a young try says nothing
     const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;

@@ -236,6 +236,7 @@ private:
     std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner, bool atItsTime = false) const;
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
+    bool HoldsPortOf(const ItemList::Item& next) const;
     void TakePortOver(const ItemList::Item& next);
     bool LeavePort(const ItemList::Item& item, std::string_view target);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
