@@ -23,6 +23,8 @@ constexpr bool kIsSanitized = false;
 constexpr const char* kPatientSettings = R"([Software\Brimlecore\Nolvaret\ZFile]
 open_file.max_wait = 120000
 open_url.max_wait = 120000
+read_file.max_wait = 120000
+read_url.max_wait = 120000
 watch_dog.frameget_maxtime = 120000
 watch_dog.lock_maxtime = 120000
 )";

@@ -1404,7 +1404,7 @@ bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>
     const AwaitedObject awaited(item->Record());
     ItemOpening& opening = item->Record()->opening;
     const auto turn = behind ? behind->begin : ItemOpening::Clock::now();    // of several that fail too
-    const auto most = std::min<ItemOpening::Clock::duration>(CCoZFile::usualOpening.load(), kTimeToOpen);
+    const std::chrono::milliseconds most = CCoZFile::usualOpening;
     auto isComing = [&] {
         if (behind) behind->Look();
         const ItemOpening::State now = opening.Get();

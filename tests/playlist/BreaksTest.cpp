@@ -1344,7 +1344,8 @@ TEST(BreaksPlay, OneThatHangsCostsOnlyItself) {
         OnePass list;
         list.Set("object::file.check_at_add", "false");
         const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
-        const std::string patient = "open_url.max_wait=3600000 open_file.max_wait=3600000";
+        const std::string patient =
+            "open_url.max_wait=3600000 open_file.max_wait=3600000 read_url.max_wait=3000 read_file.max_wait=3000";
         for (int i = 0; i < 2; ++i)
             EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(c.time, nullptr, BStr(c.target), BStr(patient), nullptr), S_OK);
         AddFilm(item, 0.4, 100);

@@ -848,7 +848,7 @@ TEST(RunningList, RefusesNewsThatCameTooLateForTheirFilm) {
     std::optional<EndlessOpening> hung(std::in_place);
     OnePass list;
     list.Set("loop", "true");
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+    const ComPtr<IZItem> film = list.Add(LongFilm(), "read_file.max_wait=3000 " + Pictures(0, 24));
     list.Add(LongFilm(), Pictures(50, 74));
     std::future<HRESULT> first, second;
     AtPicture(list, 5, [&] {
@@ -1022,7 +1022,8 @@ TEST(RunningList, ShowsNewsThoughAQueuedFilmStillOpens) {
     std::future<HRESULT> queued;
     AtPicture(list, 5, [&] {
         queued = std::async(std::launch::async, [&] {
-            return item->FileNameSet(BStr(hung.path), u"open_file.max_wait=3600000 change_type=next");
+            const char16_t* const patience = u"read_file.max_wait=3000 open_file.max_wait=3600000 change_type=next";
+            return item->FileNameSet(BStr(hung.path), patience);
         });
         while (!hung.Server()) std::this_thread::yield();
         const std::string news = "change_type=break " + Pictures(100, 104);

@@ -50,7 +50,7 @@ TEST(GrowingFile, IsAsLongAsItIsByNow) {
         OnePass& list = lists[i];
         list.Set("rate_control", "1");
         recordings[i].GoOnFor(list);
-        const ComPtr<IZItem> talk = list.Add(recordings[i].path, c.params);
+        const ComPtr<IZItem> talk = list.Add(recordings[i].path, std::string("read_file.max_wait=3000 ") + c.params);
         next.push_back(list.Add(LongFilm(), Pictures(0, 4)));
         if (c.breakAt != 0)
             talk.As<IZBreaks>()->BreaksAdd(c.breakAt, nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr);

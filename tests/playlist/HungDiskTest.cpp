@@ -354,7 +354,11 @@ TEST(HungDisk, CostsNothingOnceItHasBeenSilentAheadOfTheTurn) {
     hangs = true;
     for (int i = 0; i < 3; ++i)
         list.Add("/hung/" + std::to_string(i) + ".png", "open_file.max_wait=8000 read_file.max_wait=300");
-    list.Add(MakeClip({.frames = 5}));
+    const ComPtr<IZItem> last = list.Add(MakeClip({.frames = 5}));
+    list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+        if (++shown != 60) return;
+        while (CCoZItem::Of(last.Get())->Phase() != ePP_Running) std::this_thread::yield();
+    };
     EXPECT_THAT(list.Play(), testing::EndsWith("0-4"));
     hangs = false;
     hangs.notify_all();
@@ -821,13 +825,18 @@ TEST(HungDisk, UnderAFilmThatAClientSendsTheListToHoldsUpNoOther) {
         list.Set("object::file.check_at_add", "false");
         const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
         if (!end.empty()) film.As<IZProps>()->PropsSet(BStr(end), u"0.2");
-        list.Add(LongFilm(), Pictures(100, 199));
+        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(100, 199));
         const ComPtr<IZItem> hung = list.Add(picture, "duration=0.04 open_file.max_wait=8000");
+        auto phase = [](const ComPtr<IZItem>& item) { return CCoZItem::Of(item.Get())->Phase(); };
         std::future<HRESULT> sent;
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (frame.number != 5 || sent.valid()) return;
+            // While the next one takes long to open, so does this one, which is closed again then.
+            while (phase(next) != ePP_Running || phase(hung) != ePP_Closed) std::this_thread::yield();
             hangs = true;
+            const int before = asked;
             sent = std::async(std::launch::async, [&] { return send(list, *hung.Get()); });
+            while (asked == before) std::this_thread::yield();
         };
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitUntil([](auto& entries) {
@@ -1090,7 +1099,8 @@ TEST(HungDisk, HoldsUpNoListAtTheStartTimeOfAFilmThatHasTimedOut) {
         list.Set("object::file.check_at_add", "false");
         list.AddPictures(0, 125);
         hangs = true;
-        const ComPtr<IZItem> film = list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=300");
+        const ComPtr<IZItem> film =
+            list.Add("/hung/photo.png", "duration=0.2 open_file.max_wait=300 read_file.max_wait=3000");
         list.StartAt(film, "13:00:00");
         list.AddPictures(200, 205);
         ASSERT_EQ(list.Start(), S_OK);

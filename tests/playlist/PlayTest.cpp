@@ -601,7 +601,7 @@ TEST_F(SlowFile, ABreakIsOpenWhenItHasBeenAdded) {
         beforeOpening = nullptr;
         OnePass list;
         list.Set("rate_control", "1");
-        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 69));
+        const ComPtr<IZItem> film = list.Add(LongFilm());
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(5);
         const auto isOpen = std::make_shared<std::atomic<bool>>(false);

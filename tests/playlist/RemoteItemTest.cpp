@@ -339,7 +339,8 @@ TEST(RemoteItem, HoldsUpNoListAroundItsOwn) {
         nested->ItemInnerGet(inner.Put());
         inner.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
         const auto entries = inner.As<IZPlaylist>();
-        ASSERT_EQ(entries->PlaylistAdd(nullptr, BStr(sender.Url()), u"open_url.max_wait=3600000"), S_OK);
+        const char16_t* const patience = u"read_url.max_wait=3000 open_url.max_wait=3600000";
+        ASSERT_EQ(entries->PlaylistAdd(nullptr, BStr(sender.Url()), patience), S_OK);
         if (hasOther) entries->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)));
         list.Add(LongFilm(), Pictures(0, 4));
         EXPECT_TRUE(list.Play().ends_with(hasOther ? "100-104 0-4" : "0-4"));
@@ -454,7 +455,7 @@ TEST(RemoteItem, IsRefusedWhenTheFilmThatItInterruptsHasGone) {
     });
     TestList list;
     list.Set("object::background", "");
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(20, 24));
+    const ComPtr<IZItem> film = list.Add(LongFilm(), "read_file.max_wait=3000 " + Pictures(20, 24));
     list.Add(LongFilm(), Pictures(100, 104));
     std::future<HRESULT> set;
     list.listener->onFrame = [&, hasLeft = false](const Record::Entry& frame) mutable {
@@ -1050,7 +1051,7 @@ TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
     for (int i = 0; i < 2; ++i) list.Add("udp://127.0.0.1:" + std::to_string(port), "out=1");
     list.Add(LongFilm(), Pictures(0, 9));
     list.Play();
-    EXPECT_EQ(list.Count("EOF"), 3);
+    EXPECT_EQ(list.Count("EOF"), 3) << list.Runs();
     EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
 }
 

@@ -176,12 +176,12 @@ TEST(ReplacedFile, IsNothingToTheFilmThatFollowed) {
 }
 
 TEST(ReplacedFile, GoesOnWhereTheOldOneWasLeft) {
+    const std::string spot = MakeClip({.name = "spot.mp4", .frames = 250, .firstNumber = 500});
     for (const bool stops : {false, true}) {
         PlayedList list;
         const ComPtr<IZItem> item = list.Add(list.news.path);
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForPicture(20);
-        const std::string spot = MakeClip({.name = "spot.mp4", .frames = 250, .firstNumber = 500});
         if (stops)
             EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
         else

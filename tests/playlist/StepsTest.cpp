@@ -775,8 +775,8 @@ TEST(PlaylistSteps, AStreamThatDoesntAnswerHoldsNothingAsABreak) {
     const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
     ASSERT_EQ(list.file->FilePlayPause(0), S_OK);
     // With such a limit each wait would last for the rest of the test.
-    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(server.Url()), u"open_url.max_wait=3600000", nullptr),
-              S_OK);
+    const char16_t* const patience = u"read_url.max_wait=3000 open_url.max_wait=3600000";
+    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(server.Url()), patience, nullptr), S_OK);
     pollfd called{server.socket, POLLIN, 0};
     ASSERT_EQ(poll(&called, 1, 60000), 1);    // it is being opened
     EXPECT_THAT(list.Play(), testing::EndsWith("0-24"));

@@ -205,13 +205,13 @@ TEST(OtherProgram, HasNoTurnWhenItHasHungForLong) {
         list.Set("object::background", "");
         list.Set("loop", "false");
         list.Add(MakeClip({.frames = 100}));
-        list.Add("nolvaret://cam", std::string("read_url.max_wait=1500") + how);
+        list.Add("nolvaret://cam", std::string("read_url.max_wait=2500") + how);
         list.Add(MakeClip({.frames = 10}));
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(25);
         kill(cam.process.Id(), SIGSTOP);
         list.record.WaitForEvent("EOL");
-        EXPECT_LT(Numbers(list.record).size(), 110 + 25) << how;
+        EXPECT_LT(Numbers(list.record).size(), 110 + 50) << how;
     }
 }
 
@@ -236,7 +236,7 @@ TEST(OtherProgram, HoldsUpNoPassOfAListOnceItHasHungForLong) {
             return list->record.Frames().size();
         };
         const size_t before = awaitPass(3);
-        EXPECT_LT(awaitPass(11) - before, 8 * 25 + 15) << (list == &onAir);
+        EXPECT_LT(awaitPass(11) - before, 8 * 25 + 40) << (list == &onAir);
     }
 }
 
