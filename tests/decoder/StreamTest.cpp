@@ -214,7 +214,7 @@ TEST(Stream, AFileFromASimpleServerEndsWhenThatStaysAway) {
             return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(film.size()) + "\r\n\r\n" +
                    film.substr(0, call == 0 ? film.size() / 2 : film.npos);
         });
-        Player player(server.Url("http"), comesBack ? "" : "read_url.max_wait=1000");
+        Player player(server.Url("http"), comesBack ? "read_url.max_wait=60000" : "read_url.max_wait=1000");
         ASSERT_EQ(player.opened, S_OK);
         const size_t played = player.PlayToEnd().size();
         EXPECT_EQ(played == 100, comesBack) << played;

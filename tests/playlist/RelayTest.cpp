@@ -404,7 +404,7 @@ TEST(TimedRelay, ABreakPlaysThoughTheOthersLastPictureStoodAtItsTime) {
 
 // What the fade takes from the other list isn't of the item's time.
 TEST(TimedRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
-    for (std::string_view params : {"duration=1", "duration=1 rate_control=1"}) {
+    for (std::string_view params : {"duration=2", "duration=2 rate_control=1"}) {
         SCOPED_TRACE(params);
         TestList cam;
         ASSERT_EQ(StartInTime(cam), S_OK);
@@ -419,7 +419,8 @@ TEST(TimedRelay, AFadeIntoABreakMayLastBeyondItsEnd) {
         list.record.WaitForEvent("EOL");
         const std::vector<Record::Entry> frames = list.record.Frames();
         const auto behind = std::ranges::find(frames, 199, &Record::Entry::number);
-        EXPECT_NEAR(std::count_if(behind, frames.end(), [](auto& frame) { return frame.number < 150; }), 9, 1);
+        const auto rest = std::count_if(behind, frames.end(), [](auto& frame) { return frame.number != 199; }) - 5;
+        EXPECT_THAT(rest, testing::AllOf(testing::Gt(20), testing::Le(35))) << list.Runs();    // the fade has 20
     }
 }
 

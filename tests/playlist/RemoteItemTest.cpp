@@ -588,7 +588,9 @@ TEST(RemoteItem, IsCalledAgainWhenItsSenderHangsUpOffAir) {
         list.Add(LongFilm(), Pictures(100, 104));
         if (place == UnderABreak || (isNested && !isFirst))
             feed.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(LongFilm()), BStr(film), nullptr);
-        AtPicture(list, 9, [&] { sender.hasHungUp.wait(false); });
+        AtPicture(list, 9, [&] {
+            while (sender.Callers() < 2) std::this_thread::yield();
+        });
         while (isFirst && CCoZItem::Of(sent.Get())->Phase() != ePP_Opening) std::this_thread::yield();
         ASSERT_EQ(list.Start(), S_OK);
         if (place == UnderNews) {
