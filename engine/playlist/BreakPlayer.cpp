@@ -461,8 +461,9 @@ void BreakPlayer::ScheduleBreaks(const Item& owner) {
         if (std::ranges::find(items, item) == items.end()) list_.scheduler.SchedulerRemoveEntry(item.Get());
     for (const Item& item : items) {
         const ItemStartTime::Value start = item->StartTime().Get();
-        list_.scheduler.SchedulerAddEntry(item.Get(),
-                                          {.kind = StartTime::Break, .time = start.time, .isSecond = start.isSecond});
+        list_.scheduler.SchedulerAddEntry(
+            item.Get(),
+            {.kind = StartTime::Break, .time = start.time, .isCommand = item->IsCommand(), .isSecond = start.isSecond});
     }
 }
 

@@ -273,17 +273,22 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
     const auto passedTime = [&](const ScheduleEntry& entry) {
         return IsDaily(entry) ? entry.due + (jump.to - entry.due) / kDay * kDay : entry.due;
     };
-    int64_t lastFilm = kNoTime, lastCommand = kNoTime;
+    std::map<std::pair<StartTime::Kind, bool>, int64_t> last;    // by kind, and whether it is a command
     for (const auto& [due, entry] : entries) {
-        int64_t& last = entry.start.isCommand ? lastCommand : lastFilm;
-        if (entry.start.kind == StartTime::Item && due <= now && came.contains(due))
-            last = std::max(last, passedTime(entry));
+        int64_t& time = last[{entry.start.kind, entry.start.isCommand}];
+        if (due <= now && came.contains(due)) time = std::max(time, passedTime(entry));
     }
+    // What lay before the last film is over, and among the breaks also what lay before their last film.
+    const auto isLast = [&](const StartTime& start, int64_t passed) {
+        const int64_t time =
+            std::max({last[{StartTime::Item, false}], last[{start.kind, false}], last[{start.kind, start.isCommand}]});
+        return InMilliseconds(passed) >= InMilliseconds(time);
+    };
 
     for (auto [due, entry] : entries) {
         if (entry.start.leader) continue;
         const int64_t passed = passedTime(entry);
-        const bool isItem = entry.start.kind == StartTime::Item;
+        const bool isTask = entry.start.kind == StartTime::Task;
         const bool hasBegun = entry.runCount > 0 || entry.last != kNoTime;
         // What follows it keeps its distance. But a clock that was slow is right about all that it has passed over.
         if (entry.began != kNoTime) entry.began += hasBegun ? std::min(shift, jump.byZone) : jump.byZone;
@@ -291,11 +296,9 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
             if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
-            const bool isLast = InMilliseconds(passed) >= InMilliseconds(lastFilm) &&
-                                (!entry.start.isCommand || InMilliseconds(passed) == InMilliseconds(lastCommand));
-            comes = isItem ? isLast : jump.to - passed <= std::max(kLateTask, jump.byZone);
+            comes = isTask ? jump.to - passed <= std::max(kLateTask, jump.byZone) : isLast(entry.start, passed);
             entry.next += passed - due;
-            entry.due = isItem ? jump.to : passed;
+            entry.due = isTask ? passed : jump.to;
             entry.began = kNoTime;
         }
         // In the hour that comes twice a time of day is the first one, also for what came too late to run then.

@@ -30,7 +30,7 @@ struct StartTime {
     // Only for a follower. It counts by the time that passes, however the clock is set meanwhile.
     IZItem* leader = nullptr;
     int64_t behind = 0;
-    bool isCommand = false;            // in the list
+    bool isCommand = false;            // in the list, or a break
     bool rests = false;                // a client has taken the task's time away, or skips the item; that may end
     std::optional<bool> isSecond{};    // see ParseDateTimeText
 
@@ -99,9 +99,9 @@ public:
     void PassTo(IZItem* item, int64_t now);
 
     // The clock was set. Of the list's own start times that it has passed over the last one is due at once, with the
-    // last command behind it, and so are tasks of the last minute, or of the hour that summer time leaves out; the
-    // others are missed. What lies ahead again isn't; what has run there runs again only if the clock was wrong by more
-    // than a minute, and not when summer time ends.
+    // last command behind it, and the same holds for the breaks of the film on air. Tasks of the last minute, or of the
+    // hour that summer time leaves out, are due too; the others are missed. What lies ahead again isn't; what has run
+    // there runs again only if the clock was wrong by more than a minute, and not when summer time ends.
     // Between the jump and `now` some entries may have come due as usual.
     void FollowJump(const ZTimeSpy::Jump& jump, int64_t now);
 

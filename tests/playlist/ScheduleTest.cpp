@@ -2292,6 +2292,34 @@ TEST_F(Schedule, PlaysAllBreaksOfATimeWhole) {
     }
 }
 
+// A film that starts later than they do takes the air from theirs.
+TEST_F(Schedule, PlaysTheLastOfTheBreaksThatTheClockPassesOver) {
+    const std::string clip = MakeClip({.frames = 250});
+    for (const bool isFilmLater : {false, true}) {
+        SCOPED_TRACE(isFilmLater);
+        ScheduledPass list;
+        const ComPtr<IZBreaks> breaks = list.AddPictures(0, 90).As<IZBreaks>();
+        const ComPtr<IZItem> next = list.AddPictures(150, 155);
+        const auto addBreaks = [&](const char* time, const char16_t* range, const char16_t* command) {
+            ComPtr<IZItem> advert, mark;
+            breaks->BreaksAdd(0, nullptr, BStr(clip), range, advert.Put());
+            breaks->BreaksCommandAdd(0, command, nullptr, nullptr, mark.Put());
+            for (const ComPtr<IZItem>& item : {advert, mark}) list.StartAt(item, time);
+        };
+        addBreaks("12:30:00", u"in=4 out=4.2", u"first");
+        addBreaks("12:50:00", u"in=8 out=8.2", u"last");
+        if (isFilmLater) list.StartAt(next, "12:55:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(5);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(),
+                    testing::MatchesRegex(isFilmLater ? "0-[0-9]+ 150-154" : "0-[0-9]+ 200-204 [0-9]+-89 150-154"));
+        EXPECT_THAT(list.record.Events(), Not(Contains("first")));
+        EXPECT_THAT(list.record.Events(), Contains("last").Times(isFilmLater ? 0 : 1));
+    }
+}
+
 namespace {
 
 // A film of ten seconds with a break by the clock at 13:00:00, the pictures 200 to 204.
