@@ -769,6 +769,13 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
     return SeekInner(position, precise);
 }
 
+// Unlike a client's position this doesn't call off news that it has been given since, nor those still being opened.
+void CCoZItem::ReturnTo(double position) {
+    if (HasNewsFirst() && !IsPlaylistItem()) return;
+    Record()->cue.MarkSeeked();
+    SeekInner(position, true);
+}
+
 HRESULT CCoZItem::BeginNextPass(double position) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     if (!film || film->NewsFirst_I(position) != S_OK) return ItemFilePosSet(position);

@@ -173,6 +173,7 @@ public:
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     // In seconds; negative: where it begins. While it fades into its break, the position waits until that is over.
     HRESULT ItemFilePosSet(double position, bool precise = true);
+    void ReturnTo(double position);            // where it was closed on air; news that have come since play first
     HRESULT BeginNextPass(double position);    // the same behind its end; see NewsFirst_I
     // The same while it fades out: it goes there when that is over, or on air again before. False: it has no position.
     bool SendTo(double position);

@@ -345,7 +345,7 @@ bool Conductor::BringBack(const ItemList::Item& playing) {
         position = Switcher::BehindLastPicture(playing, list_.owner.PlaybackRate()).value_or(position);
     list_.locks.HoldFrames();    // or some would go out before the position, and again behind it
     if (FAILED(playing->ItemFilePlayStart())) return false;
-    if (losesPlace_) playing->ItemFilePosSet(position);
+    if (losesPlace_) playing->ReturnTo(position);
     broughtBack_ = Stretch(playing);
     return SUCCEEDED(list_.switcher.Reconnect(playing));
 }

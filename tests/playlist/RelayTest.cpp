@@ -550,6 +550,21 @@ TEST(PlaylistRelay, EndsWithAListThatIsClosedOnAir) {
     }
 }
 
+// Where nothing else plays, that item is tried again and again.
+TEST(PlaylistRelay, GivesWayToNewsWhenItsListHasGone) {
+    TestList cam, list;
+    ASSERT_EQ(StartInTime(cam), S_OK);
+    list.Set("loop", "true");
+    list.Set("rate_control", "1");
+    const auto relay = list.Add("nr" + AddressOf(cam)).As<IZFile>();
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    cam.Close();
+    for (eZState state = eZS_Running; state != eZS_Error; SleepMillisecond()) relay->FileStateGet(&state, nullptr);
+    EXPECT_EQ(relay->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(200, 204))), S_OK);
+    list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 204, &Record::Entry::number) > 0; });
+}
+
 // What plays is a film of that list, which stays open for its next pass.
 TEST(PlaylistRelay, EndsWithAFilmThatItsListLeaves) {
     TestList cam;
