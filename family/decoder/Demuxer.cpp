@@ -743,9 +743,10 @@ bool Demuxer::HasOtherStreams() const {
     const StreamTables& tables = feed_->Tables();
     Hold hold(lock_);
     const auto& info = *info_;
-    const MediaProgram& program = info.Program(options_->program.Get());
-    // Where there are several, another one would be another channel.
-    const bool hasNewNumber = info.hasPrograms && info.programs.size() == 1 && tables.HasLeft(program.number);
+    const int place = options_->program.Get();
+    const MediaProgram& program = info.Program(place);
+    // One that was there beside it would be another channel.
+    const bool hasNewNumber = info.hasPrograms && tables.IsReplaced(program.number, place);
     const auto changeOf = [&](int streamIndex) { return tables.ChangeOf(info.streams[streamIndex].id); };
     const bool hasPictures =
         std::ranges::any_of(program.pictures, [&](int streamIndex) { return changeOf(streamIndex) != Change::Gone; });

@@ -14,6 +14,8 @@ namespace {
 constexpr size_t kPacketBytes = 188;
 constexpr uint8_t kSync = 0x47, kStuffing = 0xFF;
 constexpr uint8_t kProgramTable = 0, kStreamTable = 2;
+// Two encoders that send to one address for a while name their streams in turn: one has gone after so many lists.
+constexpr int kListsToBelieve = 4;
 constexpr size_t kHead = 3, kNumbers = 8, kChecksum = 4;    // bytes of a section
 
 int IdAt(const uint8_t* bytes) { return (bytes[0] & 0x1F) << 8 | bytes[1]; }
@@ -73,8 +75,14 @@ void StreamTables::ReadSections(int id, std::vector<uint8_t>& bytes) {
 void StreamTables::ReadPrograms(const uint8_t* section, size_t size) {
     const int number = section[6], last = section[7];
     std::map<int, int> programs;
+    if (number == 0) list_.clear();
     for (size_t at = 8; at + 4 + kChecksum <= size; at += 4)
-        if (const int program = section[at] << 8 | section[at + 1]) programs[program] = IdAt(section + at + 2);
+        if (const int program = section[at] << 8 | section[at + 1]) {
+            programs[program] = IdAt(section + at + 2);
+            list_.push_back(program);
+        }
+    if (number == last) ++lists_;
+    for (int program : list_) beside_[program].insert(list_.begin(), list_.end());
     if (listed_.contains(number) && listed_[number] == programs) return;
     listed_[number] = std::move(programs);
     std::erase_if(listed_, [&](const auto& part) { return part.first > last; });
@@ -105,6 +113,7 @@ void StreamTables::ReadStreams(const uint8_t* section, size_t size) {
         at += kEntry + LengthAt(section + at + 3);
     }
     first_.insert(codecs.begin(), codecs.end());    // those that were known stay
+    for (const auto& [id, codec] : codecs) namedIn_[id] = lists_;
     programs_[program] = std::move(codecs);
 }
 
@@ -118,13 +127,20 @@ bool StreamTables::HasOtherCodec() const {
 
 bool StreamTables::HasLeft(int program) const { return !programs_.empty() && !programs_.contains(program); }
 
+bool StreamTables::IsReplaced(int program, int place) const {
+    if (!HasLeft(program) || list_.empty()) return false;
+    const int next = list_[std::clamp(place, 0, static_cast<int>(list_.size()) - 1)];
+    const auto known = beside_.find(program);
+    return known == beside_.end() || !known->second.contains(next);
+}
+
 StreamTables::Change StreamTables::ChangeOf(int id) const {
     const auto first = first_.find(id);
     if (first == first_.end()) return Change::None;
     for (const auto& [program, codecs] : programs_)
         if (const auto now = codecs.find(id); now != codecs.end())
             return now->second == first->second ? Change::None : Change::OtherCodec;
-    return Change::Gone;
+    return lists_ - namedIn_.at(id) < kListsToBelieve ? Change::None : Change::Gone;
 }
 
 }    // namespace nolvaret

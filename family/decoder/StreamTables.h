@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <set>
 #include <vector>
 
 namespace nolvaret {
@@ -18,6 +19,8 @@ public:
     bool HasChanged() const;            // any of them
     bool HasOtherCodec() const;         // the same, and it is still there
     bool HasLeft(int program) const;    // the feed has other programmes now
+    // The same, and in its place there is one that the feed hasn't had beside it.
+    bool IsReplaced(int program, int place) const;
 
 private:
     using Codecs = std::map<int, int>;    // by the streams' ids, as the tables number them
@@ -30,6 +33,10 @@ private:
     std::vector<uint8_t> packet_;                              // as far as it has come
     std::map<int, std::vector<uint8_t>> sections_{{0, {}}};    // as far as they have come, by the ids of their packets
     std::map<int, std::map<int, int>> listed_;                 // by the list's sections: programmes, with these ids
+    std::vector<int> list_;                                    // of programmes, in its order
+    std::map<int, std::set<int>> beside_;                      // all that each programme was listed with
+    int lists_ = 0;                                            // that have come
+    std::map<int, int> namedIn_;                               // by the streams' ids: the last one of these
     std::map<int, Codecs> programs_;
     Codecs first_;    // one for each id at most
 };

@@ -1147,6 +1147,50 @@ TEST(Stream, ShowsThePicturesThatItsTablesNameAgain) {
     }
 }
 
+// Of two encoders that send to one address for a while.
+std::string Together(const std::string& one, const std::string& other) {
+    constexpr size_t kDatagram = 7 * 188;
+    std::string sent;
+    for (size_t at = 0, next = 0; at < one.size() || next < other.size();) {
+        const bool isOther = at >= one.size() || double(next) / double(other.size()) < double(at) / double(one.size());
+        size_t& from = isOther ? next : at;
+        sent += (isOther ? other : one).substr(from, kDatagram);
+        from += kDatagram;
+    }
+    return sent;
+}
+
+// It sends beside the one before it for a while, or that had another programme too.
+TEST(Stream, ItsProgrammeMovesToAnotherEncoder) {
+    const auto film = [](int first, const std::string& more) {
+        return ReadWholeFile(MakeClip(
+            {.name = "moves.ts", .firstNumber = first, .video = "-c:v libx264 -preset ultrafast -g 25", .more = more}));
+    };
+    const std::string usual = film(0, "");
+    const std::string two = film(0,
+                                 "-map 0:v -map 1:a -map 0:v -map 1:a -program program_num=1:st=0:st=1 "
+                                 "-program program_num=2:st=2:st=3");
+    const std::string next =
+        film(1000, "-mpegts_service_id 7 -mpegts_pmt_start_pid 0x1010 -streamid 0:272 -streamid 1:273");
+    const size_t half = usual.size() / 376 * 188, halfOfNext = next.size() / 376 * 188;
+    const struct {
+        const char* name;
+        std::string before, after;
+    } cases[] = {{"both send", usual.substr(0, half) + Together(usual.substr(half), next.substr(0, halfOfNext)),
+                  next.substr(halfOfNext)},
+                 {"it had two", two, next}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Server server(test.before + test.after, false);
+        server.forLaterCallers = test.after;
+        Player player(server.Url(), "network.buffer_min=0.1 read_url.max_wait=60000");
+        ASSERT_EQ(player.opened, S_OK);
+        player.Start();
+        for (size_t count = 1; player.receiver->WaitFor(count).number < 1000;) ++count;
+        EXPECT_EQ(server.Callers(), 2);
+    }
+}
+
 TEST(Stream, ACameraWithoutTimesIsAsFastAsItSends) {
     const std::string pictures = ReadWholeFile(
         MakeClip({.name = "camera.mpjpeg", .video = "-c:v mjpeg -q:v 3", .soundSeconds = 0, .more = "-f mpjpeg"}));
