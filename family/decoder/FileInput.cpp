@@ -39,6 +39,8 @@ int64_t AgeOf(const struct stat& info) {
     return age < -kWriterPause ? kLongestPause : std::clamp<int64_t>(age, 0, kLongestPause);    // ahead: not just now
 }
 
+int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
+
 ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int size) {
     const auto from = std::min(static_cast<size_t>(position), text.size());
     return static_cast<ssize_t>(text.copy(reinterpret_cast<char*>(buffer), size, from));
@@ -55,16 +57,19 @@ struct FileInput::OnDisk {
 
     void Look() {
         struct stat info{};
-        if (fstat(file, &info) == 0 && info.st_size != size) {
-            size = info.st_size;
-            changed = ProcessClock().GetTime();
-            grew = true;
+        if (fstat(file, &info) == 0) {
+            writtenAt = WrittenAt(info);
+            if (info.st_size != size.exchange(info.st_size)) {
+                changed = ProcessClock().GetTime();
+                grew = true;
+            }
         }
         lookedAt = ProcessClock().GetTime();
     }
 
     const int file;
     std::atomic<int64_t> size{0};
+    std::atomic<int64_t> writtenAt{0};    // by its date, ns
     std::atomic<int64_t> changed{0};    // on the steady clock: when we saw it grow, or when it was last written before
     std::atomic<bool> grew{false};
     std::atomic<int64_t> lookedAt{0};
@@ -88,11 +93,13 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return ResultOfErrno(errno);
     disk_ = std::make_shared<OnDisk>(file);
+    path_ = path;
 
     interrupted_ = std::move(interrupted);
     isAwaited_ = std::move(isAwaited);
     step_ = std::move(step);
     disk_->size = info.st_size;
+    disk_->writtenAt = WrittenAt(info);
     disk_->changed = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
     if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, SeekBytes);
@@ -181,8 +188,20 @@ bool FileInput::WaitForDisk(int64_t askedAt) {
     const bool isLost = ProcessClock().GetTime() - failsSince_ >= longestError_ && isAwaited_();
     if (isLost && longestError_ > 0) lostAt_ = position_;
     if (isLost || interrupted_()) return false;
+    OpenAgain();
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return true;
+}
+
+// A disk that was mounted anew refuses what was open before, though the same file is there.
+void FileInput::OpenAgain() {
+    struct stat info{};
+    if (stat(path_.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) return;
+    if (info.st_size != disk_->size || WrittenAt(info) != disk_->writtenAt) return;
+    const int file = open(path_.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return;
+    dup3(file, disk_->file, O_CLOEXEC);    // other threads may be asking for the old one's size
+    close(file);
 }
 
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {

@@ -63,6 +63,7 @@ private:
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
     bool WaitForDisk(int64_t askedAt);
+    void OpenAgain();
     std::future<void> LookAside();
     void LookAgain();
 
@@ -70,6 +71,7 @@ private:
     std::function<void()> step_;
     AVIOContext* context_ = nullptr;
     std::shared_ptr<OnDisk> disk_;
+    std::string path_;
     std::optional<std::string> text_;    // what is read in its place
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;

@@ -822,8 +822,10 @@ TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
     }
 }
 
-// What this process has open of the file can be read no more, or again.
-void SetReadable(const std::string& path, bool isReadable) {
+// What this process has open of the file can be read no more, or again. `isThere`: it can be opened anew.
+void SetReadable(const std::string& path, bool isReadable, bool isThere) {
+    const std::string away = path + ".away";
+    std::rename(away.c_str(), path.c_str());
     std::vector<int> files;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
         std::error_code gone;
@@ -833,7 +835,9 @@ void SetReadable(const std::string& path, bool isReadable) {
     const int other = open(path.c_str(), (isReadable ? O_RDONLY : O_WRONLY) | O_CLOEXEC);
     for (int file : files) dup3(other, file, O_CLOEXEC);
     close(other);
+    if (!isThere) std::rename(path.c_str(), away.c_str());
 }
+void SetReadable(const std::string& path, bool isReadable) { SetReadable(path, isReadable, isReadable); }
 
 TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
     if (Player::beforeOpening) GTEST_SKIP() << "a server has the file open";
@@ -895,6 +899,23 @@ TEST(Media, AFilmGoesOnWithoutTheSoundOfADiskThatDoesNotAnswer) {
         return S_OK;
     };
     EXPECT_EQ(player.PlayToEnd().size(), 200u);
+    SetReadable(sound, true);
+}
+
+TEST(Media, AFilmAndItsSoundGoOnWhenTheirDiskIsMountedAnew) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server has the files open";
+    const std::string film = MakeClip({.name = "share.mkv", .frames = 200, .video = "-c:v rawvideo -pix_fmt yuv420p"});
+    const std::string sound =
+        MakeClip({.name = "share.wav", .frames = 0, .soundSeconds = 8, .sound = "-c:a pcm_s16le"});
+    Player player(film, "file.buffer_max=0.1 read_file.max_wait=10000 external_audio='" + sound + "'");
+    player.receiver->keepsSound = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 20)
+            for (const std::string& path : {film, sound}) SetReadable(path, false, true);
+        return S_OK;
+    };
+    EXPECT_EQ(player.PlayToEnd().size(), 200u);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 7));
 }
 
 TEST(Media, AFilmThatIsDatedInTheFutureEnds) {
