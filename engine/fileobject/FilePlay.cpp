@@ -204,7 +204,7 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
 
 HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
     return ComCall([&] {    // the caller has to undo what it has begun
-        PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(TargetPath()).c_str());
+        PackerCurrentSourceSet_I(0, Identity(), reader.Get(), ToUtf16(TargetName()).c_str());
         return reader->PackerReceiverSet_I(Identity(), 0);
     });
 }

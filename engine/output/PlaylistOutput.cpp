@@ -385,6 +385,8 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
+    // An item may show news, or be a list itself: the list around this one tells what that shows.
+    if (GetInternalReceiver() > 0 && channel && *channel) PackerSourceRename_I(channel);
     HRESULT hr = PutThroughTracks(channel, source, frame);
     // One frame is lost at a time, unless none gets through any more.
     int& failed = options_->framesWithoutMemory;

@@ -151,6 +151,11 @@ void FrameOutlet::SetSource(IUnknown* owner, IUnknown* source, const char16_t* n
     wake_.notify_all();
 }
 
+void FrameOutlet::RenameSource(std::u16string_view name) {
+    Hold hold(lock_);
+    if (name_ && *name_ != name) name_ = std::make_shared<const std::u16string>(name);
+}
+
 bool FrameOutlet::IsSource(IUnknown* object) {
     ComPtr<IUnknown> identity = QueryFor<IUnknown>(object);
     Hold hold(lock_);

@@ -42,6 +42,7 @@ public:
 
     // No owner: the packer's own object.
     void SetSource(IUnknown* owner, IUnknown* source, const char16_t* name);
+    void RenameSource(std::u16string_view name);    // unless it has none
     bool IsSource(IUnknown* object);
     bool AbortSource(IUnknown* source);
     ComPtr<IUnknown> Owner();

@@ -150,6 +150,8 @@ ComPtr<IUnknown> IZPackerImpl::PackerOwnerGet_I() { return outlet_->Owner(); }
 
 std::u16string IZPackerImpl::PackerSourceNameGet_I() { return outlet_->SourceName(); }
 
+void IZPackerImpl::PackerSourceRename_I(const char16_t* name) { outlet_->RenameSource(name); }
+
 bool IZPackerImpl::PackerWaitsForReceiver_I() { return outlet_->IsAwaitingReceiver(); }
 
 void IZPackerImpl::PackerNonBlockingSet_I(bool nonBlocking) { outlet_->SetNonBlocking(nonBlocking); }

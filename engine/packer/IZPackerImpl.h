@@ -68,6 +68,8 @@ public:
     ComPtr<IUnknown> PackerOwnerGet_I();
     // The name given with the current source.
     std::u16string PackerSourceNameGet_I();
+    // It shows something else from now on.
+    void PackerSourceRename_I(const char16_t* name);
     // A delivery of another thread waits for a receiver.
     bool PackerWaitsForReceiver_I();
     // Deliveries don't wait for a receiver while this is set.

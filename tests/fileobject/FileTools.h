@@ -33,8 +33,9 @@ public:
         int number = -1;      // in the picture
         double start = 0;     // seconds
         uint32_t flags = 0;
-        int aspect = 0;      // its width
-        int channels = 0;    // of its sound
+        int aspect = 0;        // its width
+        int channels = 0;      // of its sound
+        std::string path{};    // with which a client gets it
     };
 
     void Add(Entry entry) {
@@ -145,9 +146,10 @@ public:
         if (onEvent) onEvent(text);
         return S_OK;
     }
-    HRESULT OnFrame(int64_t, const char16_t*, IUnknown* frame) override {
+    HRESULT OnFrame(int64_t, const char16_t* path, IUnknown* frame) override {
         if (!takesFrames) return S_OK;
-        const Record::Entry entry = Describe(frame);
+        Record::Entry entry = Describe(frame);
+        entry.path = ToUtf8(path);
         record_.Add(entry);
         if (onFrame) onFrame(entry);
         return S_OK;

@@ -1,6 +1,7 @@
 // A list that plays as one item of another.
 #include <atomic>
 #include <cstdio>
+#include <filesystem>
 #include <future>
 #include <optional>
 #include <set>
@@ -524,6 +525,27 @@ TEST(NestedPlaylist, ShowsTheNewsThatItsHandlersGiveAsItBegins) {
             nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
             EXPECT_EQ(list.Play(), way.want) << way.comes << ", " << event;
         }
+    }
+}
+
+TEST(NestedPlaylist, TellsThePathOfWhatItShows) {
+    const std::string film = std::filesystem::relative(LongFilm());
+    const std::string news = MakeClip({.name = "news.mp4", .frames = 5, .firstNumber = 100});
+    for (int depth : {0, 1, 2}) {
+        SCOPED_TRACE(depth);
+        OnePass list;
+        ComPtr<IZPlaylist> inner = list.playlist;
+        for (int level = 0; level < depth; ++level) {
+            const ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+            ASSERT_EQ(inner->PlaylistAdd(nested.Get(), nullptr), S_OK);
+            inner = nested;
+        }
+        ASSERT_EQ(inner->PlaylistAdd(nullptr, BStr(film), BStr(Pictures(0, 9))), S_OK);
+        AtPicture(list, 4,
+                  [&] { EXPECT_EQ(FindOnAir(list.playlist)->FileNameSet(BStr(news), u"change_type=break"), S_OK); });
+        EXPECT_THAT(list.Play(), testing::HasSubstr(" 100-104 "));
+        for (const Record::Entry& frame : list.record.Frames())
+            EXPECT_EQ(frame.path, frame.number >= 100 ? news : film) << frame.number;
     }
 }
 
