@@ -684,7 +684,9 @@ void CCoZFile::CompareFiles(Watched which, const FilesOnDisk& before, const File
 }
 
 void CCoZFile::CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole) {
-    const bool isPresent = waiting.reader == readers_.Current(), grows = isPresent && options_->stillRecorded.Get();
+    const bool isPresent = waiting.reader == readers_.Current();
+    const auto decoder = waiting.reader.As<IZHosted_I>();
+    const bool grows = isPresent && options_->stillRecorded.Get() && decoder && !decoder->IsRewritten_I();
     const FilesOnDisk opened = waiting.files;
     for (auto& [path, stamp] : waiting.files) {
         const auto found = whole.find(path);
@@ -763,6 +765,7 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
     if (Turn turn(*this, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
         for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left.push_back(std::move(reader));
         readers_.PutIncoming();
+        if (place) programme_.MarkRenewed(*next);
     }
     left.push_back(readers_.TakeIncoming());
     CloseLater(std::move(left));
@@ -1310,7 +1313,7 @@ void CCoZFile::LeaveReader() {
 HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
     const uint64_t stretch = ++stretch_;
     const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
-    const bool isOver = target && target->takesOver && IsOverAt(position, target->file);
+    const bool isOver = target && (target->takesOver || target->isRenewed) && IsOverAt(position, target->file);
     onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;
     endsAgainIn_ = place && place->hasEnded ? stretch : 0;
     LeaveReader();

@@ -64,6 +64,11 @@ WaitingTarget* Programme::Find(const WaitingTarget& target) {
     return found != waiting_.end() ? &*found : nullptr;
 }
 
+void Programme::MarkRenewed(const WaitingTarget& target) {
+    Hold hold(lock_);
+    if (WaitingTarget* const waits = Find(target)) waits->isRenewed = true;
+}
+
 void Programme::MarkAtEnd(uint64_t stretch) {
     Hold hold(lock_);
     for (WaitingTarget& target : waiting_)

@@ -46,6 +46,7 @@ struct WaitingTarget {
     std::shared_ptr<StubPicture> stub{};           // shows in place of its own pictures; null: not asked for yet
     bool opensLate = false;                        // only at its turn
     bool takesOver = false;                        // at the position of the one that it replaces
+    bool isRenewed = false;                        // its file was replaced since it was interrupted
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of
@@ -63,6 +64,7 @@ public:
     void Queue(WaitingTarget target);                               // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
     void SetPlace(const WaitingTarget& target, const WaitingTarget::Place& place);    // and whether it has ended there
+    void MarkRenewed(const WaitingTarget& target);
     void MarkAtEnd(uint64_t stretch);              // of what was interrupted in it: its last frame is out, behind that
     void Take(const WaitingTarget& target);        // if it is the next one, it waits no longer
     void LeaveOut(const WaitingTarget& target);    // the same, though it doesn't play

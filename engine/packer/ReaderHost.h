@@ -75,6 +75,8 @@ struct IZHosted_I : IUnknown {
     virtual int64_t SilenceGet_I() = 0;
     // It was opened just now or still is, and its sender has answered.
     virtual bool HasJustBegun_I() = 0;
+    // Another program has put other content into its file, and not only more.
+    virtual bool IsRewritten_I() = 0;
     // Of the companion file that this option names. S_OK: it is there, or none is wanted; else why it isn't.
     virtual HRESULT CompanionCheck_I(std::string_view option) = 0;
     // A broken reader sends an end of stream.

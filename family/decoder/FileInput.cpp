@@ -31,6 +31,7 @@ constexpr int64_t kGrowthMemory = 3 * kSecond;
 // What is known of the file is no older. A network folder may take long to tell its size, and sends pictures meanwhile.
 constexpr int64_t kLookAgain = 100 * kMillisecond;
 constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
+constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
 
 // How long ago the file was written, as far as its date can tell: the clock that dated it may be another one.
 int64_t AgeOf(const struct stat& info) {
@@ -50,7 +51,7 @@ ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int
 
 // Also for a look that the disk doesn't answer until long after the end.
 struct FileInput::OnDisk {
-    explicit OnDisk(int file) : file(file) {}
+    OnDisk(int file, int64_t size) : file(file), size(size), openedSize(size), openedEnd(ReadOpenedEnd()) {}
     ~OnDisk() { close(file); }
     OnDisk(const OnDisk&) = delete;
     OnDisk& operator=(const OnDisk&) = delete;
@@ -59,7 +60,8 @@ struct FileInput::OnDisk {
         struct stat info{};
         if (fstat(file, &info) == 0) {
             writtenAt = WrittenAt(info);
-            if (info.st_size != size.exchange(info.st_size)) {
+            if (const int64_t before = size.exchange(info.st_size); info.st_size != before) {
+                if (info.st_size < before || ReadOpenedEnd() != openedEnd) isRewritten = true;
                 changed = ProcessClock().GetTime();
                 grew = true;
             }
@@ -67,11 +69,21 @@ struct FileInput::OnDisk {
         lookedAt = ProcessClock().GetTime();
     }
 
+    std::string ReadOpenedEnd() const {
+        std::string end(std::min<size_t>(kEndBytes, openedSize), 0);
+        const ssize_t got = pread(file, end.data(), end.size(), openedSize - std::ssize(end));
+        end.resize(std::max<ssize_t>(got, 0));
+        return end;
+    }
+
     const int file;
-    std::atomic<int64_t> size{0};
+    std::atomic<int64_t> size;
+    const int64_t openedSize;
+    const std::string openedEnd;
     std::atomic<int64_t> writtenAt{0};    // by its date, ns
     std::atomic<int64_t> changed{0};    // on the steady clock: when we saw it grow, or when it was last written before
     std::atomic<bool> grew{false};
+    std::atomic<bool> isRewritten{false};
     std::atomic<int64_t> lookedAt{0};
     std::atomic<bool> isAsked{false};
 };
@@ -92,13 +104,12 @@ HRESULT FileInput::Open(const std::string& path, std::function<bool()> interrupt
     if (!S_ISREG(info.st_mode)) return S_FALSE;
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     if (file < 0) return ResultOfErrno(errno);
-    disk_ = std::make_shared<OnDisk>(file);
+    disk_ = std::make_shared<OnDisk>(file, info.st_size);
     path_ = path;
 
     interrupted_ = std::move(interrupted);
     isAwaited_ = std::move(isAwaited);
     step_ = std::move(step);
-    disk_->size = info.st_size;
     disk_->writtenAt = WrittenAt(info);
     disk_->changed = ProcessClock().GetTime() - AgeOf(info);
     auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
@@ -159,6 +170,11 @@ bool FileInput::HasGrown() {
 }
 
 bool FileInput::Grows() { return HasGrown() && ProcessClock().GetTime() - disk_->changed < kGrowthMemory; }
+
+bool FileInput::IsRewritten() {
+    LookAgain();
+    return disk_->isRewritten;
+}
 
 void FileInput::LookAnew() {
     if (const std::future<void> end = LookAside(); end.valid()) end.wait_for(kLongestLook);

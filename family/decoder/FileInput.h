@@ -52,9 +52,10 @@ public:
 
     // ---- Any thread. As the disk has told a moment ago ----
     int64_t KnownSize();
-    bool HasGrown();    // since it was opened
-    bool Grows();       // it has, and did so a moment ago
-    void LookAnew();    // as long as a healthy disk takes
+    bool HasGrown();       // since it was opened
+    bool Grows();          // it has, and did so a moment ago
+    bool IsRewritten();    // the same: another program has put other content into it, and not only more
+    void LookAnew();       // as long as a healthy disk takes
 
 private:
     struct OnDisk;

@@ -80,6 +80,7 @@ MediaStatus LocalSource::Status() {
     status.signal = static_cast<int64_t>(demuxer_->Signal());
     status.bringsSegments = demuxer_->BringsSegments();
     status.grows = demuxer_->IsArriving() || (demuxer_->File() && demuxer_->File()->Grows());
+    status.isRewritten = demuxer_->File() && demuxer_->File()->IsRewritten();
     status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());
     status.lacksEye = static_cast<uint32_t>(frames_.WhyEyeIsMissing());
     status.lacksCaptions = static_cast<uint32_t>(frames_.WhyCaptionsAreMissing());

@@ -18,6 +18,7 @@ struct MediaFigures {
     int64_t isNetwork = 0;        // it can't be positioned
     int64_t isUnstoppable = 0;    // its sender can't be made to wait
     int64_t grows = 0;
+    int64_t isRewritten = 0;       // the file has another content than the one that was opened
     int64_t signal = 0;            // a StreamSignal
     int64_t bringsSegments = 0;    // a live stream, and each of them comes at once
     int64_t hasJustBegun = 0;      // its sender has answered the opening, which takes a little longer

@@ -402,6 +402,11 @@ bool ZDecoderReader::HasJustBegun_I() {
     return playback && playback->Source().Status().hasJustBegun;
 }
 
+bool ZDecoderReader::IsRewritten_I() {
+    const auto playback = Current();
+    return playback && playback->Source().Status().isRewritten;
+}
+
 HRESULT ZDecoderReader::CompanionCheck_I(std::string_view option) {
     const auto playback = Current();
     const MediaStatus media = playback ? playback->Source().Status() : MediaStatus();

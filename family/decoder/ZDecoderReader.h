@@ -63,6 +63,7 @@ public:
     StreamSignal SignalGet_I() override;
     int64_t SilenceGet_I() override;
     bool HasJustBegun_I() override;
+    bool IsRewritten_I() override;
     HRESULT CompanionCheck_I(std::string_view option) override;
     HRESULT StreamEnd_I() override;
     HRESULT SuccessorCreate_I(IZPacker_I** reader) override;

@@ -17,9 +17,17 @@ void PutFile(const std::string& path, const std::string& content) {
 
 // Two seconds of pictures from 0 on. The new one has three, from 100 on.
 struct News {
-    void Replace() const { PutFile(path, renewed); }
+    void Replace() const {
+        if (isInPlace)
+            std::ofstream(path, std::ios::binary) << renewed;
+        else
+            PutFile(path, renewed);
+    }
 
-    const std::string renewed = ReadWholeFile(MakeClip({.name = "renewed.ts", .frames = 75, .firstNumber = 100}));
+    bool isInPlace = false;    // the same file gets the new content
+    // So large that no old one would seem to have grown to that length.
+    const std::string renewed =
+        ReadWholeFile(MakeClip({.name = "renewed.ts", .frames = 75, .firstNumber = 100, .more = "-muxrate 8M"}));
     const std::string path = MakeFile("news.ts", ReadWholeFile(MakeClip({.name = "news.ts", .frames = 50})));
 };
 
@@ -33,7 +41,7 @@ double LengthOf(const ComPtr<IZItem>& item) {
 }
 
 void WaitUntilItIsNew(const ComPtr<IZItem>& item) {
-    while (LengthOf(item) < 2.9) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    while (std::abs(LengthOf(item) - 3) > 0.1) std::this_thread::sleep_for(std::chrono::milliseconds(10));
 }
 
 struct PlayedList : OnePass {
@@ -50,7 +58,7 @@ struct PlayedList : OnePass {
         file->FilePosSet(place, 0);
         record.WaitForEvent("EOL");
     }
-    const News news;
+    News news;
 };
 
 // What plays along with a film. Its pictures have numbers from 1000 on, and its sound is as loud; the new one's 2000.
@@ -94,12 +102,15 @@ struct Renewed : PlayedList {
 }    // namespace
 
 TEST(ReplacedFile, IsTheNextItem) {
-    PlayedList list;
-    list.Add(LongFilm());
-    const ComPtr<IZItem> next = list.Add(list.news.path);
-    list.PlayWithNewNews(next, 9.8);
-    EXPECT_THAT(list.Runs(), testing::EndsWith("245-249 100-174"));
-    EXPECT_NEAR(list.Duration(), 13, 0.01);
+    for (const bool isInPlace : {false, true}) {
+        PlayedList list;
+        list.news.isInPlace = isInPlace;
+        list.Add(LongFilm());
+        const ComPtr<IZItem> next = list.Add(list.news.path);
+        list.PlayWithNewNews(next, 9.8);
+        EXPECT_THAT(list.Runs(), testing::EndsWith("245-249 100-174")) << isInPlace;
+        EXPECT_NEAR(list.Duration(), 13, 0.01) << isInPlace;
+    }
 }
 
 TEST(ReplacedFile, IsTheNextPassOfWhatRepeats) {
@@ -195,6 +206,20 @@ TEST(ReplacedFile, GoesOnWhereTheOldOneWasLeft) {
         list.record.WaitForEvent("EOL");
         EXPECT_THAT(list.Runs(), testing::EndsWith(" " + std::to_string(last + 101) + "-174"));
     }
+}
+
+TEST(ReplacedFile, IsOverWhereTheOldOneWasLeftBehindItsEnd) {
+    PlayedList list;
+    PutFile(list.news.path, ReadWholeFile(LongFilm()));
+    const ComPtr<IZItem> item = list.Add(list.news.path);
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(90);
+    EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), u"change_type=break in=4"), S_OK);
+    list.news.Replace();
+    WaitUntilItIsNew(item);
+    item.As<IZFile>()->FilePosSet(9.8, 0);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::EndsWith(" 245-249"));
 }
 
 TEST(ReplacedFile, IsNotTakenBeforeItIsWhole) {
