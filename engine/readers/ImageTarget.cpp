@@ -168,9 +168,9 @@ HRESULT BuildColour(uint32_t colour, const Z_VID_PROPS* wanted, IZFFrame_I** fra
 ImageKind IsImageFileName(std::string_view target) {
     const std::string_view extension = FindFileExtension(target);
     if (extension.empty()) {
-        const bool isDrawn =
-            !target.empty() && (FindNoCase(target, "colorbars") != std::string_view::npos || IsColour(target));
-        return isDrawn ? ImageKind::Drawn : ImageKind::None;
+        const bool hasFolder = target.find_first_of("/\\") != target.npos;
+        const bool namesBars = !hasFolder && FindNoCase(target, "colorbars") != target.npos;
+        return namesBars || (!target.empty() && IsColour(target)) ? ImageKind::Drawn : ImageKind::None;
     }
     if (target.find('*') != std::string_view::npos) return ImageKind::None;
     for (std::string_view known : kPictureExtensions)

@@ -139,14 +139,17 @@ TEST_F(SavedList, FindsItsMediaWhereverItIs) {
     }
 }
 
-TEST_F(SavedList, TellsAFilmFromAColour) {
-    const std::string film = (folder / "here" / "red").string();
-    fs::copy_file(MakeClip({.frames = 25}), film);
-    saved.Add(film);
-    saved.Add("red");
+TEST_F(SavedList, TellsAFilmFromWhatIsDrawn) {
+    for (const std::string name : {"red", "colorbars"}) {
+        const std::string film = (folder / "here" / name).string();
+        fs::copy_file(MakeClip({.frames = 25}), film);
+        saved.Add(film);
+        saved.Add(name);
+    }
     Save(saved, folder / "here" / "list.zpl", u"relative_path=1");
     ASSERT_EQ(Load((folder / "here" / "list.zpl").string()), S_OK);
-    EXPECT_THAT(PathsOf(list.playlist.Get()), ElementsAre(film, "red"));
+    const std::string here = (folder / "here" / "").string();
+    EXPECT_THAT(PathsOf(list.playlist.Get()), ElementsAre(here + "red", "red", here + "colorbars", "colorbars"));
 }
 
 // Two films of one name from different folders, saved twice.

@@ -58,6 +58,7 @@ TEST(ImageTarget, KnowsItsKinds) {
         {"/a/b*.png", ImageKind::None},       {"/a/b.mp4", ImageKind::None},     {"/a.png/b", ImageKind::None},
         {"ColorBars-PAL", ImageKind::Drawn},  {"colorbars9", ImageKind::Drawn},  {"Red", ImageKind::Drawn},
         {"#F80", ImageKind::Drawn},           {"no colour", ImageKind::None},    {"", ImageKind::None},
+        {"/a/colorbars-hd", ImageKind::None}, {"colorbars/a", ImageKind::None},
     };
     for (auto& c : cases) EXPECT_EQ(IsImageFileName(c.target), c.want) << c.target;
 }
