@@ -518,6 +518,9 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
         } else if (NamesOption(option, target_options::kOwnStillDuration)) {
             return SetLength(value);
         } else {
+            for (const std::string point : {"in", "out"})    // its older forms would win at the next opening
+                if (EqualNoCase(option, point))
+                    tree.GetPropsNode("file")->RemoveAttributes({"tc_" + point, point + "_text"});
             PassToReaders(option, value);
         }
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && GetState() >= eZS_Stopped) {
@@ -690,9 +693,9 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     }
     SetNodeAttribute(document, "path", PathForDocument(basePath, film ? film->path : TargetPath()));
     ChangeCompanionPaths(document, basePath, PathForDocument);
-    document->RemoveAttributes({"in", "out"});                      // one kind of points is written below
-    const bool areKept = timecodes && !IsValidTimecode(tcStart);    // as they were given, until the rate is known
-    if (!areKept) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});
+    document->RemoveAttributes({"in", "out"});
+    const bool areRead = timecodes && IsValidTimecode(tcStart);
+    if (areRead) document->RemoveAttributes({"tc_in", "tc_out", "tc_start"});    // else they stay as they were given
     SetNodeAttribute(document, output_options::kLoop.path, ReadOption(Tree(), output_options::kLoop));
     if (film) {
         SaveSettings(document, *film);
@@ -704,7 +707,7 @@ HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& b
     if (!timecodes) {
         if (out > in || out < 0) SetNodeAttribute(document, "out", out);
         SetNodeAttribute(document, "in", in);
-    } else if (!areKept) {
+    } else if (areRead) {
         if (hasOut) SetNodeAttribute(document, "tc_out", FormatPoint(tcOut));
         SetNodeAttribute(document, "tc_in", FormatPoint(tcIn));
         SetNodeAttribute(document, "tc_start", FormatPoint(tcStart));

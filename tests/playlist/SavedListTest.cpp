@@ -228,6 +228,31 @@ TEST_F(SavedList, BringsBackRangesInTimecodes) {
     }
 }
 
+// Only its timecodes tell where the range lies in a film that is delivered, or replaced, behind that.
+TEST_F(SavedList, KeepsTimecodesForTheFilmThatComes) {
+    const fs::path film = folder / "film.mov";
+    const struct {
+        const char *option, *value;
+        double in, out;
+    } later[] = {{"loop", "false", 1, 2.4}, {"file::in", "0.4", 0.4, 2.4}, {"file::out", "2", 1, 2}};
+    saved.Set("object::file.check_at_add", "false");
+    for (const auto& [option, value, in, out] : later) {
+        SCOPED_TRACE(option);
+        fs::remove(film);
+        saved.playlist->PlaylistRemoveByIndex(0, -1);
+        saved.Add(film.string(), "tc_in=10:00:01:00 tc_out=10:00:02:10");
+        At(saved, 0).As<IZProps>()->PropsSet(BStr(option), BStr(value));
+        Save(saved, folder / "list.xml");
+        ASSERT_EQ(Load((folder / "list.xml").string()), S_OK);
+        fs::copy_file(MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"}), film);
+        ASSERT_EQ(At(list, 0).As<IZObject>()->ObjectStart(nullptr), S_OK);
+        double read[2];
+        At(list, 0)->FileInOutGet(&read[0], &read[1], nullptr);
+        EXPECT_DOUBLE_EQ(read[0], in);
+        EXPECT_DOUBLE_EQ(read[1], out);
+    }
+}
+
 TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
     saved.Add("red");
     Save(saved, folder / "whole.xml");
