@@ -173,13 +173,13 @@ TEST_F(Pause, LastsAsLongWhateverFrameRateTheOutputGets) {
         double before, after;
     } cases[] = {{50, 25}, {25, 50}};
     for (const auto& c : cases) {
-        auto setRate = [this](double rate) {
+        auto setRate = [player = file.Get()](double rate) {    // it may outlive this test
             const Z_VID_PROPS wanted{eZVF_Custom, eZFCC_UYVY, 64, 32, 0, eZI_Progressive, 4, 3, rate, {}, {}};
-            file->FormatVideoSet(eZFT_Convert, &wanted);
+            player->FormatVideoSet(eZFT_Convert, &wanted);
         };
         setRate(c.before);
         record.Clear();
-        file->onFrame = [setRate, after = c.after](IZFFrame_I*) { setRate(after); };    // it may outlive this
+        file->onFrame = [setRate, after = c.after](IZFFrame_I*) { setRate(after); };
         file->SetRunState_I(0.4, eRS_Paused);
         ASSERT_EQ(reader->Play({StreamFrame(0)}).get(), S_OK);
         int64_t length = 0;

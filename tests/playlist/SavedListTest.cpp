@@ -9,6 +9,7 @@
 
 #include "platform/system/File.h"
 #include "tests/playlist/ListTools.h"
+#include "tests/server/Processes.h"
 
 using namespace nolvaret;
 using testing::ElementsAre;
@@ -245,7 +246,8 @@ TEST_F(SavedList, KeepsTimecodesForTheFilmThatComes) {
         Save(saved, folder / "list.xml");
         ASSERT_EQ(Load((folder / "list.xml").string()), S_OK);
         fs::copy_file(MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"}), film);
-        ASSERT_EQ(At(list, 0).As<IZObject>()->ObjectStart(nullptr), S_OK);
+        // It was missing just now.
+        WaitUntil([&] { return At(list, 0).As<IZObject>()->ObjectStart(nullptr) == S_OK; });
         double read[2];
         At(list, 0)->FileInOutGet(&read[0], &read[1], nullptr);
         EXPECT_DOUBLE_EQ(read[0], in);
