@@ -29,9 +29,11 @@ endfunction()
 # Tests in which threads meet and time doesn't count, by folder. They have the label "threads": CI runs them under the
 # thread sanitizer too, which makes everything many times slower.
 foreach(folder framework packer exchange readers output fileobject)
-    set(threads_${folder} "*")
+    set(threads_${folder} "*-Timed*")
+    set(others_${folder} "Timed*")
 endforeach()
 set(threads_playlist "PlaylistLife.Many*:PlaylistLife.Closes*:PlaylistSteps*:PlaylistRelay*:NextList*:SharedObjects*")
+set(others_playlist "-${threads_playlist}")
 
 # nolvaret_test(NAME [libraries...]): all *.cpp of this folder as the program test_NAME; each test is one for ctest.
 function(nolvaret_test name)
@@ -46,5 +48,5 @@ function(nolvaret_test name)
     if(threads_${name})
         gtest_discover_tests(test_${name} TEST_FILTER "${threads_${name}}" ${discovery} LABELS threads)
     endif()
-    gtest_discover_tests(test_${name} TEST_FILTER "-${threads_${name}}" ${discovery})
+    gtest_discover_tests(test_${name} TEST_FILTER "${others_${name}}" ${discovery})
 endfunction()

@@ -102,8 +102,10 @@ TEST_F(SenderTest, InDirectModeItBeginsWhenSomebodyPullsToPlay) {
     EXPECT_EQ(put.get(), E_ABORT);
 }
 
+struct TimedSender : SenderTest {};
+
 // It is interrupted while the next frame waits for its time.
-TEST_F(SenderTest, InDirectModeItSendsNothingToAPlayerThatHasGoneOffAir) {
+TEST_F(TimedSender, InDirectModeItSendsNothingToAPlayerThatHasGoneOffAir) {
     sender->tree.Set("rate_control", 2);
     sender->SenderOpen_I();
     EXPECT_EQ(Pull(0), Z_E_TIMEOUT);

@@ -515,7 +515,7 @@ TEST(FilePlay, ChangesItsTrackBetweenTwoPictures) {
 }
 
 // Each pass is over before the other track can be ready for it.
-TEST(FilePlay, ChangesItsTrackInAShortLoop) {
+TEST(TimedFilePlay, ChangesItsTrackInAShortLoop) {
     TestFile player;
     const std::string film = MakeClip({.name = "two.mkv", .frames = 2, .more = "-map 0:v -map 1:a -map 1:a -ac:a:1 1"});
     ASSERT_EQ(player.Load(film, "loop=true"), S_OK);
