@@ -33,14 +33,14 @@ constexpr int64_t kLookAgain = 100 * kMillisecond;
 constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
 
+int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
+
 // How long ago the file was written, as far as its date can tell: the clock that dated it may be another one.
 int64_t AgeOf(const struct stat& info) {
-    const auto dated = std::chrono::seconds(info.st_mtim.tv_sec) + std::chrono::nanoseconds(info.st_mtim.tv_nsec);
+    const std::chrono::nanoseconds dated(WrittenAt(info));
     const auto age = (WallNow().time_since_epoch() - dated) / ToDuration(1);
     return age < -kWriterPause ? kLongestPause : std::clamp<int64_t>(age, 0, kLongestPause);    // ahead: not just now
 }
-
-int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
 
 ssize_t CopyFrom(const std::string& text, int64_t position, uint8_t* buffer, int size) {
     const auto from = std::min(static_cast<size_t>(position), text.size());
