@@ -47,6 +47,7 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
             return false;
         }
     }
+    WaitShown();    // else the last frame would leave its sound to the next one
     Stop();
     auto run = std::make_shared<Run>(wantsThread);
     const ComPtr<IZLink_I> link = wantsThread ? QueryFor<IZLink_I>(owner_->Identity()) : nullptr;

@@ -1,5 +1,7 @@
 // The sound of frames that are converted, of those that pass, and of those that have nothing else. Without the pacing
 // thread, so that each frame has left when its call returns.
+#include <thread>
+
 #include "output/ConverterSound.h"
 #include "tests/output/ConvertTools.h"
 
@@ -242,6 +244,26 @@ TEST_F(ConvertSound, AtItsOwnRateAgainEachPictureHasItsOwnSound) {
             EXPECT_EQ(last.Picture(), pictures - 1);
             EXPECT_NEAR(last.Sound().at(0), Source::ValueAt((pictures - 1) * 960), 2) << count;
         }
+    }
+}
+
+// The last one before the change may still wait for the pacing thread.
+TEST_F(ConvertSound, AnotherPaceLeavesOutNoPictureAndNoSound) {
+    player->Want(Video(5, eZI_Progressive, 128, 64));    // slow: nothing is repeated for lack of input
+    player->onFrame = [](IUnknown*, IZFFrame_I*) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));    // meanwhile the next one comes
+        return S_OK;
+    };
+    Source source(Video(5));
+    for (int mode : {0, 2, 1, 2, 0, 1, 0}) {
+        player->tree.Set("active_frc", mode);
+        for (int i = 0; i < 3; ++i) player->Put(source.Next().Get());
+    }
+    const std::vector<Sent> sent = player->WaitFor(0);
+    ASSERT_EQ(sent.size(), 21u);
+    for (int i = 0; i < 21; ++i) {
+        EXPECT_EQ(sent[i].Picture(), i);
+        EXPECT_EQ(sent[i].Sound().at(0), Source::ValueAt(i * 9600)) << i;
     }
 }
 
