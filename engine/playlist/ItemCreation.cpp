@@ -67,11 +67,24 @@ HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr&
     return hr;
 }
 
+// A new list has no tracks of its own that it could keep: it takes those of the saved one, as when it loads that.
+void TakeTracks(CCoZPlaylist& list, const char16_t* path) {
+    PlaylistText saved;
+    const XMLNodePtr document = XMLParse::CreateNode("playlist");
+    if (ReadPlaylistText({.path = path}, Opening::Closed, &saved) != S_OK) return;
+    if (FAILED(XMLParse::ParseDocument(document, saved.text))) return;
+    if (document->FindNameInList({"file", "live", "command"}) >= 0) return;    // an item alone: they are the item's
+    list.LoadAudioSettings(document);
+    if (std::string scaleType; document->GetAttribute("scale_type", &scaleType))
+        PropsSetAny(list.Identity(), "object::scale_type", scaleType);
+}
+
 HRESULT FillNestedList(IUnknown* object, const char16_t* path) {
     ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
     if (!list) return E_UNEXPECTED;
     if (!path || !*path) return S_OK;    // to be filled through its item
     if (HRESULT hr = list->PlaylistAdd(nullptr, path); FAILED(hr)) return hr;
+    TakeTracks(*static_cast<CCoZPlaylist*>(list.As<IZContainerItem_I>().Get()), path);
     int32_t count = 0;
     list->PlaylistGetCount(&count, nullptr);
     return count > 0 ? S_OK : PLAYLIST_E_NOTHING_IN_IT;

@@ -229,6 +229,7 @@ void TakeItemsOfFile(const XMLNodePtr& list, const XMLNodePtr& params, std::set<
     std::vector<XMLNodePtr> items;
     if (isRead && texts->insert(found.text).second && SUCCEEDED(XMLParse::ParseDocument(document, found.text)))
         items = document->GetChildren();
+    const XMLNodePtr tracks = XMLParse::GetNode(document, "audio");
     document->RemoveNodes();
     std::erase_if(items, [](const XMLNodePtr& element) { return !IsItemElement(element); });
     if (items.empty()) {
@@ -236,6 +237,10 @@ void TakeItemsOfFile(const XMLNodePtr& list, const XMLNodePtr& params, std::set<
         return;
     }
     for (const XMLNodePtr& item : items) list->InsertChild(item);
+    if (tracks) list->InsertChild(tracks);
+    if (std::string scaleType;
+        !XMLParse::NodeAttributeExists(list, "scale_type") && document->GetAttribute("scale_type", &scaleType))
+        SetNodeAttribute(list, "scale_type", scaleType);
     for (const XMLNodePtr& node : {params, list}) SetNodeAttribute(node, "path", found.path);    // media lie beside it
 }
 

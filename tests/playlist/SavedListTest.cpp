@@ -378,6 +378,34 @@ TEST_F(SavedList, TakesTheItemsOfANestedListFromTheFileThatItNames) {
     }
 }
 
+TEST_F(SavedList, BringsItsTracksToANewList) {
+    auto firstTrack = [](IUnknown* object) {
+        ComPtr<IZAudioTrack> track;
+        QueryFor<IZAudio>(object)->AudioTrackGetByIndex(0, nullptr, track.Put());
+        return track;
+    };
+    saved.Add("red");
+    saved.Set("object::scale_type", "letter-box");
+    saved.playlist.As<IZAudio>()->AudioSplitStringSet(u"2, 6");
+    ASSERT_EQ(firstTrack(saved.playlist.Get())->TrackModeSet(eZAT_Disabled, -1, 0), S_OK);
+    const std::string path = (folder / "own.zpl").string();
+    Save(saved, path);
+
+    ASSERT_EQ(Load("<l><playlist path='" + path + "'/></l>"), S_OK);
+    list.Add(path, "playlist");
+    for (int i = 0; i < 2; ++i) {
+        const ComPtr<IZItem> nested = At(list, i);
+        BStr scaleType;
+        eZAudioTrackMode mode = eZAT_Enabled;
+        nested.As<IZProps>()->PropsGet(u"object::scale_type", scaleType.Put());
+        const ComPtr<IZAudioTrack> track = firstTrack(nested.Get());
+        ASSERT_TRUE(track) << i;
+        track->TrackModeGet(&mode, nullptr, nullptr);
+        EXPECT_EQ(mode, eZAT_Disabled) << i;
+        EXPECT_EQ(scaleType.Utf8(), "letter-box") << i;
+    }
+}
+
 TEST_F(SavedList, KeepsWhatWasSetOnANestedList) {
     const ComPtr<IZItem> nested = saved.Add("<l><file path='red' out='0.2'/></l>", "playlist");
     const std::pair<const char*, const char*> options[] = {{"object::audio_gain", "-20"},
