@@ -39,7 +39,7 @@ void PauseState::PauseOn(double seconds) {
 
 void PauseState::ForgetSteps() {
     Hold hold(lock_);
-    steps_ = 0;
+    steps_ = leaving_ = 0;
     if (state_ == eRS_Step) state_ = eRS_Paused;
 }
 
@@ -94,6 +94,15 @@ eRunState PauseState::TakeStep() {
     ++leaving_;
     if (--steps_ <= 0) state_ = eRS_Paused;
     return before;
+}
+
+void PauseState::ReturnStep() {
+    Hold hold(lock_);
+    if (leaving_ == 0) return;
+    --leaving_;
+    --stepsTaken_;
+    ++steps_;
+    if (state_ == eRS_Paused) state_ = eRS_Step;
 }
 
 uint64_t PauseState::StepsTaken() const {

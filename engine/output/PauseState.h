@@ -40,6 +40,7 @@ public:
 
     void BreakFrameCame();    // frames aren't held back any more
     eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused behind the last step
+    void ReturnStep();        // it was meant for the next picture, unless it has been forgotten or turned since
     void StandAt(std::optional<int64_t> place);    // from which the next step leads on, 100 ns in the object's time
 
     bool EndsWith(int64_t duration) const;    // a timed pause: this picture is its last one
