@@ -405,6 +405,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
                  .start = info->start,
                  .duration = info->canSeek ? info->duration : 0});
     const std::vector<Progress> before = std::exchange(progress_, std::vector<Progress>(info->streams.size()));
+    lastByte_ = -1;
     if (goesOn && before.size() == progress_.size())
         for (size_t i = 0; i < progress_.size(); ++i) progress_[i].known = before[i].read;
     // It has ended meanwhile, and its playlist may go back to the beginning.
@@ -680,7 +681,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         }
         if (error == AVERROR_EOF && AwaitFragments() && ReadIndexAgain() && Resume())
             return ReadFrame(packet, streamIndex, mayWait);
-        if (error == AVERROR_EOF || IsHangUp(error) || (error < 0 && ++errors > kMaxErrors)) return AVERROR_EOF;
+        if (error == AVERROR_EOF || IsHangUp(error) || (error < 0 && ++errors > kMaxErrors)) {
+            if (!mayWait || !IsBehindHole(kEndOfTime, kEndOfTime) || !ReadHoleAgain(kEndOfTime)) return AVERROR_EOF;
+            errors = 0;
+            continue;
+        }
         if (error < 0 && IsCancelled(this)) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;
@@ -710,6 +715,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             return AVERROR_STREAM_NOT_FOUND;
         }
         errors = 0;
+        const int64_t time = DecodeTime(*packet, input_->streams[packet->stream_index]->time_base);
+        if (mayWait && IsBehindHole(time, packet->pos) && ReadHoleAgain(packet->pos)) {
+            av_packet_unref(packet);
+            continue;
+        }
         *streamIndex = packet->stream_index;
         if (isDatagram_ && !input_->pb) packet->pos = -1;    // it was counted from the last datagram on
         if (packages_) packages_->Correct(*packet, *input_->streams[packet->stream_index]);
@@ -729,6 +739,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             clock_.Correct(*packet, *streamIndex, readingMain_, stream.time_base, file_ && file_->HasGrown(),
                            ArrivalOf(stream));
             tape_.Record(*packet);
+            if (file_ && time != kNoTime && packet->pos >= 0) {
+                lastTime_ = lastByte_ < 0 ? time : std::max(lastTime_, time);
+                lastByte_ = std::max(lastByte_, packet->pos + packet->size);
+            }
             return 0;
         }
         av_packet_unref(packet);
@@ -790,6 +804,7 @@ bool Demuxer::LacksRest() const {
 }
 
 // Reconnects to a file server that has fallen silent or hung up, before the last packet; CameBefore drops the repeats.
+// A local file is read again from there.
 bool Demuxer::Resume() {
     if (stop_ || isNetwork_ || readingMain_ < 0) return false;
     for (Progress& line : progress_) {
@@ -801,12 +816,11 @@ bool Demuxer::Resume() {
     if (progress_[readingMain_].read == kNoTime) return false;
     if (AVIOContext* connection = input_->pb) {
         connection->error = 0;
+        avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
         // A transport stream has no index: the search for a time would take a dozen requests, and its clock may jump.
-        if (clock_.MayJump() && progress_[readingMain_].readAt >= 0) {
-            avio_flush(connection);    // else FFmpeg would go back in its buffer, and keep the silent connection
+        if (clock_.MayJump() && progress_[readingMain_].readAt >= 0)
             return av_seek_frame(input_.get(), -1, ResumeByte(), AVSEEK_FLAG_BYTE) >= 0;
-        }
-        avio_seek(connection, 0, SEEK_SET);    // else FFmpeg would keep the silent connection
+        avio_seek(connection, 0, SEEK_SET);
     }
     const int stream = Info()->streams[readingMain_].index;
     segments_->Times().Seek(FromStreamTime(progress_[readingMain_].read, input_->streams[stream]->time_base));
@@ -877,6 +891,27 @@ bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
     line.read = packet.dts;
     if (packet.pos >= 0) line.readAt = packet.pos;
     return false;
+}
+
+// By its time and its place there is more of the film before this, yet none of it could be read.
+bool Demuxer::IsBehindHole(int64_t time, int64_t byte) const {
+    if (lastByte_ < 0 || time <= lastTime_ + kSecond) return false;
+    const std::shared_ptr<const MediaInfo> info = Info();
+    if (isNetwork_ || info->duration <= 0 || IsFilmList(*input_) || NamesStreams(target_)) return false;
+    const int64_t size = avio_size(input_->pb), step = std::min(time, info->start + info->duration) - lastTime_;
+    return step > kSecond && std::min(byte, size) - lastByte_ > av_rescale(size, step, info->duration) / 4;
+}
+
+// A hole that is still the same once the decoders need what follows is damage. One up to the end of the film is read
+// again for as long as a disk may fail. False: the film goes on behind it.
+bool Demuxer::ReadHoleAgain(int64_t upTo) {
+    const bool isKnown = hole_.from == lastByte_;
+    if (!isKnown) hole_ = {lastByte_, -1, NowMs()};
+    const bool isSame = std::exchange(hole_.to, upTo) == upTo;
+    const bool canWait = (buffered_ > kSecond / 2 && !IsAwaited()) || (upTo == kEndOfTime && !leavesOutLate_);
+    if ((isSame && !canWait) || NowMs() - hole_.metAt > options_->readFileWait.Get()) return false;
+    if (isKnown) std::this_thread::sleep_for(kTryAgain);
+    return Resume();
 }
 
 bool Demuxer::Drops(const AVPacket& packet, int streamIndex) {
@@ -1116,6 +1151,7 @@ bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
     hasJoint_ |= clock_.HasJumped(readingMain_);
     const bool timesAreWrong = options_->bytesSeek.Get() || hasJoint_;
     progress_.assign(progress_.size(), {});
+    lastByte_ = -1;
     clock_.Restart();
     startsAt_.reset();
     isInRow_ = false;

@@ -152,6 +152,11 @@ private:
         int64_t at = -1;            // the same of what comes again
         bool lacksOrder = false;    // its packets don't tell when they are shown
     };
+    // Part of a film in which nothing was found. A disk may have given wrong data for a moment, or it is damage.
+    struct Hole {
+        int64_t from = -1, to = -1;    // bytes
+        int64_t metAt = 0;             // ms
+    };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
     static int IsCancelled(void* self);
@@ -187,6 +192,8 @@ private:
     bool ReadIndexAgain();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
+    bool IsBehindHole(int64_t time, int64_t byte) const;
+    bool ReadHoleAgain(int64_t upTo);
     void ReadInfoAgain(int lateStream);
     void AwaitPlayed();
     void NoteArrival(int64_t byte) REQUIRES(lock_);
@@ -237,6 +244,8 @@ private:
     PacketTape tape_;
     LateStreams lateStreams_;
     std::vector<Progress> progress_;
+    int64_t lastTime_ = kNoTime, lastByte_ = -1;    // how far a film was read: when its last packet is decoded, its end
+    Hole hole_;
     int64_t calledAt_ = 0;                    // ms
     std::optional<ArrivalClock> arrivals_;    // of a camera that tells no times
     ClockRepair clock_;

@@ -5,8 +5,10 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -25,15 +27,22 @@
 #include "tests/media/Clips.h"
 
 namespace {
-std::atomic<bool> hangs{false};    // the disk with the files that are called "hung"
-}
+std::atomic<bool> hangs{false};        // the disk with the files that are called "hung"
+std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
+std::atomic<bool> areZeros{false};     // these, or random
+}    // namespace
 
 // The system's, for this whole program.
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* bytes, size_t size, off_t at) {
     std::error_code error;
     const std::string path = hangs ? std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error) : "";
     if (path.find("hung") != path.npos) hangs.wait(true);
-    return syscall(SYS_pread64, file, bytes, size, at);
+    const ssize_t got = syscall(SYS_pread64, file, bytes, size, at);
+    if (got > 0 && wrongBytes > 0) {
+        wrongBytes -= got;
+        std::generate_n(static_cast<char*>(bytes), got, [] { return static_cast<char>(areZeros ? 0 : std::rand()); });
+    }
+    return got;
 }
 
 namespace nolvaret {
@@ -718,6 +727,27 @@ TEST(Media, BrokenFilesPlayToTheirEnd) {
     int right = 0;
     for (const Taken& frame : frames) right += std::abs(frame.start - frame.number * 400000ll) <= 100;
     EXPECT_GT(right, 450);
+}
+
+// As from a network folder in trouble.
+TEST(Media, WrongDataForAMomentCostNothingOfTheFilm) {
+    const Clip films[] = {{.name = "wrong.ts", .frames = 500, .sound = "-c:a mp2", .more = "-muxrate 2M"},
+                          {.name = "wrong.mkv", .frames = 500, .sound = "-c:a pcm_s16le"}};
+    for (const Clip& clip : films)
+        for (const bool zeros : {true, false}) {
+            SCOPED_TRACE(clip.name + (zeros ? " zeros" : " random"));
+            const std::string film = MakeClip(clip);
+            areZeros = zeros;
+            Player player(film, "read_file.max_wait=20000");
+            player.receiver->onFrame = [&](const Taken& frame) {
+                if (frame.number == 25) wrongBytes = 2 * int64_t(std::filesystem::file_size(film));
+                return S_OK;
+            };
+            const std::vector<Taken> frames = player.PlayToEnd();
+            EXPECT_LE(wrongBytes.exchange(0), 0);
+            EXPECT_NEAR(frames.size(), 500, 5);
+            EXPECT_EQ(frames.back().number, 499);
+        }
 }
 
 // Each search in such a file may find other times than the one before.
