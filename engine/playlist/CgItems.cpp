@@ -67,6 +67,13 @@ struct Showing {
         comesTooLate = in > 0 && (show < 0 || in >= duration);
         if (show < 0 || comesTooLate) in = -1;
     }
+    // The item repeats: negative times count back from the end of a pass, and what has no end stays on into the next.
+    void FitIntoPass(double duration) {
+        if (in < 0) in = std::max(duration + in, 0.0);
+        if (show < 0) show = show == kJustBefore ? 0 : duration - 2 * ramp - in + show;
+        comesTooLate = show < 0;
+        if (comesTooLate) in = -1;
+    }
     // An end that isn't known: what counts back from it doesn't come, or stays.
     void FitIntoLive() {
         show = std::max(show, 0.0);
@@ -220,10 +227,13 @@ private:
         const double entered = beginsAnew && !isWhole ? scene_.entered.value_or(scene_.position) : 0;
         const double way = scene_.position != entered ? scene_.position - entered : scene_.rate;
         const bool isBackwards = beginsAnew && !isWhole && way < 0 && scene_.duration > 0;
-        if (scene_.duration > 0)
-            times.FitInto(isBackwards ? entered : scene_.duration - entered);
-        else
+        const double rest = isBackwards ? entered : scene_.duration - entered;
+        if (scene_.duration <= 0)
             times.FitIntoLive();
+        else if (scene_.repeats)
+            times.FitIntoPass(rest);
+        else
+            times.FitInto(rest);
         if (!times.IsOver())
             times.in = isBackwards ? entered - times.in - times.show - 2 * times.ramp : entered + times.in;
         return times;

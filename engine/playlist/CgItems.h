@@ -37,6 +37,7 @@ struct CgScene {
     XMLParse::XMLNodePtr titles, nextTitles;    // the nodes "cg" of the item and of the one that follows; may be empty
     bool isEntering = true;
     double position = 0, duration = 0;    // seconds from the in point; no duration: it isn't known
+    bool repeats = false;                 // then that is the duration of a pass
     std::optional<double> entered{};      // where playback has entered, if that was before
     std::optional<double> counted{};      // where what was told before stands by now, if not at the position
     double rate = 1;

@@ -141,6 +141,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         .isEntering = isEntering,
         .position = toSeconds(position),
         .duration = toSeconds(basis.out),
+        .repeats = basis.repeats,
         .entered = toSeconds(entered_),
         .counted = IsClocked() ? std::nullopt : std::optional(toSeconds(shown_->Position())),
         .rate = basis.rate,
@@ -180,10 +181,15 @@ double Titles::Told::CountedTo() {
 
 Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine) const {
     const PlayRange::Values range = item->Range();
-    const int64_t out = Repeats(item) ? range.in : range.out;    // then it never ends
     const double rate = stands_ || NestedList::IsPaused(list_) ? 0 : item->RateIn(list_.Rate());
     const XMLParse::XMLNodePtr announced = TitlesOf(Upcoming());
-    return {engine.Get(), announced, announced ? XMLParse::SaveToString(announced, -1) : "", range.in, out, rate};
+    return {.engine = engine.Get(),
+            .announced = announced,
+            .announcedText = announced ? XMLParse::SaveToString(announced, -1) : "",
+            .in = range.in,
+            .out = range.out,
+            .repeats = Repeats(item),
+            .rate = rate};
 }
 
 // A break is followed by the film that it interrupts, and no break is announced. Nothing follows the list's end, where

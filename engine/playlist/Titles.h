@@ -62,6 +62,7 @@ private:
         XMLParse::XMLNodePtr announced{};    // the titles of the item that follows
         std::string announcedText{};         // the same as they read now
         int64_t in = 0, out = 0;
+        bool repeats = false;
         double rate = 1;
 
         bool operator==(const Basis&) const = default;

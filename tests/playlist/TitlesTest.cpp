@@ -216,8 +216,9 @@ TEST_F(TitledList, FollowEditsPausesAndAnotherGenerator) {
 TEST_F(TitledList, BeginAnewWithEachPassAndFilm) {
     Set("loop", "false");
     const std::string film = MakeClip({.frames = 25});
-    const ComPtr<IZItem> item = Title(Title(Add(film), "timed", "x"), "whole", "x");
+    const ComPtr<IZItem> item = Title(Title(Title(Add(film), "timed", "x"), "whole", "x"), "last", "x");
     item.As<IZProps>()->PropsSet(u"cg::timed::cg-time-in", u"0.4");
+    item.As<IZProps>()->PropsSet(u"cg::last::cg-time-in", u"-0.4");
     item.As<IZProps>()->PropsSet(u"loop", u"true");
     engine->onScreen = {"whole"};
     int begins = 0;    // before a first picture
@@ -234,6 +235,7 @@ TEST_F(TitledList, BeginAnewWithEachPassAndFilm) {
     Close();
     EXPECT_EQ(begins, 3);
     EXPECT_EQ(std::ranges::count(all, "Set(whole, text, x, 0)"), 1);
+    EXPECT_EQ(std::ranges::count(all, "Show(last, 1, 600, 0)"), 2);
 }
 
 TEST_F(TitledList, StandWithThePictureOfAPause) {
