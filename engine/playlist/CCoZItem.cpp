@@ -10,6 +10,7 @@
 #include "fileobject/ChangeType.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
+#include "fileobject/ObjectCommands.h"
 #include "fileobject/OwnFilm.h"
 #include "fileobject/PlayRangeEnd.h"
 #include "formats/FrameDuration.h"
@@ -540,6 +541,7 @@ void CCoZItem::UpdateRange(PlayRange::Scope scope) {
         SetPositions(range_.Get().position);
         if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) ItemTimeWithBreaks(playing->Position(), true);
     }
+    if (IsCommand()) UpdateGoal();
     const int64_t timeOnAir = FindTimeOnAir(range_.Get());
     const NestedList nested(this);
     bool beginsTimed = false;
@@ -560,6 +562,17 @@ double CCoZItem::Speed() {
     if (rate != 0 && rate != 1)
         PropsGetAny(inner_.Get().Get(), std::string("object::").append(output_options::kConvertInItem.path), &converts);
     return ParseBoolText(converts) ? rate : 1;
+}
+
+// Of a command for its list, which is no target of its own: see TargetBelow.
+void CCoZItem::UpdateGoal() {
+    const ItemCommand::Values command = command_.Get();
+    const bool skips = EqualNoCase(command.name, "skip"), seeks = EqualNoCase(command.name, "seek_list");
+    std::optional<ListPlace> goal;
+    if ((skips || seeks) && !command.target && !command.targetName)
+        goal = FindListPlace(nullptr, command.name, command.param, 0);
+    times_->isGoalAhead = skips;
+    times_->goalMs = goal ? static_cast<int32_t>(std::clamp(goal->time * 1000, 0.0, 1e9)) : 0;
 }
 
 // Its breaks have rates of their own.
@@ -1339,6 +1352,7 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
              NamesOption(path, output_options::kConvertInItem, "object") ||
              FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
         RangeChanged();
+    if (IsCommand() && (isAll || FindNameIndex({"time", "pos"}, path) >= 0)) RangeChanged();
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
     if (isAll || StartsWithNoCase(path, "transition_")) {
         CompletePicturePaths();

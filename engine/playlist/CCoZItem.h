@@ -278,6 +278,7 @@ private:
 
     void SetOwnRate(double rate);    // its list isn't told
     double Speed();
+    void UpdateGoal();
     int64_t FindTimeOnAir(const PlayRange::Values& range);
 
     ItemCommand::Values Command() const;

@@ -42,9 +42,13 @@ struct alignas(64) EntryTimes {
         return begin + TimeFrom(begin, length);
     }
 
+    // Where such a command takes its list from that place.
+    int64_t GoalFrom(int64_t place) const { return goalMs * kMillisecond + (isGoalAhead ? place : 0); }
+
     ItemStartTime start;
     std::atomic<int64_t> offset{0};          // in the list, 100 ns
     std::atomic<int32_t> index{-1};          // in no list
+    std::atomic<int32_t> goalMs{0};          // the time of a command `skip` or `seek_list`
     std::atomic<int64_t> playDuration{0};    // this and the next two are copies from the item's PlayRange
     std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see CCoZItem::TimeOnAir
     std::atomic<int64_t> startsAt{kNoTime}, endsAt{kNoTime};    // a nested list: see ItemList
@@ -54,6 +58,7 @@ struct alignas(64) EntryTimes {
     std::atomic<bool> beginsTimed{false};    // a nested list whose first film has a start time
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
     std::atomic<bool> follows{false};        // an automatic start that doesn't rest and has a time
+    std::atomic<bool> isGoalAhead{false};    // which counts from the command's own place
 };
 
 }    // namespace nolvaret

@@ -229,7 +229,7 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     // The items before the first start time take theirs from it.
     const bool isSpecified = from && from->Times().AsLeader().time != kNoTime;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    UpdateTimesFrom(reachesBack ? 0 : first, from, !from || led || leads);
+    UpdateTimesFrom(reachesBack || hasGoals_ ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
     CountShift();
 }
@@ -270,15 +270,25 @@ int64_t ItemList::TimeOnAirAt(int32_t index) const {
     return times.isRecording ? items_[index]->TimeOnAir() : times.timeOnAir.load();
 }
 
-int64_t ItemList::TimeOnAir(int64_t begin, int64_t length) const {
+// Of the entry that lies there, from `begin` to `end` at most. A command that takes the list on moves `begin`.
+int64_t ItemList::PartOnAir(int32_t index, int64_t offset, int64_t end, int64_t* begin) const {
+    const EntryTimes& times = *times_[index];
+    if (offset >= *begin && offset < end && !times.isSkipped && !times.leads)
+        *begin = std::max(*begin, times.GoalFrom(offset));
+    const int64_t duration = DurationAt(index), time = TimeOnAirAt(index);
+    const int64_t part = std::min(offset + duration, end) - std::max(offset, *begin);
+    if (part <= 0) return 0;
+    return part == duration ? time : std::llround(static_cast<double>(time) * part / duration);
+}
+
+int64_t ItemList::TimeOnAir(int64_t begin, int64_t length, int32_t firstIndex) const {
     ListHold hold(locks_, LockMode::Read, "TimeOnAir");
-    int64_t time = length;
-    for (int32_t index = 0; hold && index < Count(); ++index) {
-        const int64_t offset = times_[index]->offset, duration = DurationAt(index);
-        const int64_t part = std::min(offset + duration, begin + length) - std::max(offset, begin);
-        const int64_t more = TimeOnAirAt(index) - duration;
-        if (part > 0 && more != 0)
-            time += std::llround(static_cast<double>(more) * static_cast<double>(part) / static_cast<double>(duration));
+    const int64_t end = begin + length;
+    int64_t time = length, from = begin;
+    for (int32_t index = firstIndex; hold && index < Count(); ++index) {
+        const int64_t offset = times_[index]->offset;
+        const int64_t part = std::min(offset + DurationAt(index), end) - std::max(offset, begin);
+        time += PartOnAir(index, offset, end, &from) - std::max<int64_t>(part, 0);
     }
     return time;
 }
@@ -303,15 +313,16 @@ int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
         const EntryTimes& times = *times_[index];
         const int64_t offset = times.offset, behind = offset + DurationAt(index);
         if (times.isSkipped || items_[index]->IsCommand() || offset >= end || behind <= begin) continue;
-        if (times.endsAt != kNoTime) return times.endsAt + TimeOnAir(behind, end - behind);
-        if (times.leads) return times.start.Get().time + TimeOnAir(offset, end - offset);
+        if (times.endsAt != kNoTime) return times.endsAt + TimeOnAir(behind, end - behind, index + 1);
+        if (times.leads) return times.start.Get().time + TimeOnAir(offset, end - offset, index);
     }
     return kNoTime;
 }
 
 // From the start of this entry to its end.
-void ItemList::PassEntry(int32_t index, int64_t* time, int64_t* waits) const {
-    const int64_t length = TimeOnAirAt(index), left = times_[index]->TimeFrom(*time, length);
+void ItemList::PassEntry(int32_t index, int64_t* time, int64_t* waits, int64_t* begin) const {
+    const int64_t length = PartOnAir(index, times_[index]->offset, INT64_MAX, begin);
+    const int64_t left = times_[index]->TimeFrom(*time, length);
     *waits += std::max<int64_t>(left - length, 0);
     *time += left;
 }
@@ -326,11 +337,12 @@ bool ItemList::IsCounted(const Item& item) const {
 
 // Notes the first entry with a specified time, and gives that at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
-    int64_t before = 0;
+    int64_t before = 0, offset = 0, begin = 0;
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
         const int64_t start = times_[firstSpecified_]->AsLeader().time;
         if (start != kNoTime) return start - before;
-        before += TimeOnAirAt(firstSpecified_);
+        before += PartOnAir(firstSpecified_, offset, INT64_MAX, &begin);
+        offset += DurationAt(firstSpecified_);
     }
     firstSpecified_ = kNone;
     return 0;
@@ -370,11 +382,13 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
     int64_t time = before ? before->StartTime().Followed() : FindListStart();
     int64_t waits = before ? before->Times().waits.load() : 0;
-    if (before) PassEntry(first - 1, &time, &waits);
+    int64_t begin = 0;    // behind what a command leaves out
+    if (before) PassEntry(first - 1, &time, &waits, &begin);
     ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->AsLeader()
                                                                   : ItemStartTime::Leader{};
     int32_t leader = -1;
+    hasGoals_ = hasGoals_ && first > 0;
     bool isKnown = first > firstSpecified_ && IsTimeKnown(first);    // else nothing follows there
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
@@ -393,7 +407,7 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             leader = index;
             leaderTime = times.start.AsLeader();
             time = start.time;
-            waits = 0;
+            waits = begin = 0;
             isKnown = true;
         }
         times.waits = waits;
@@ -406,7 +420,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
         offset += DurationAt(index);
-        PassEntry(index, &time, &waits);
+        PassEntry(index, &time, &waits, &begin);
+        hasGoals_ = hasGoals_ || times.goalMs != 0;
         isKnown = isKnown && HasLength(index);
     }
     duration_ = offset;

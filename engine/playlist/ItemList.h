@@ -77,8 +77,8 @@ public:
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     void EndCurrent();
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
-    // How long it takes to play that part of a pass, with the items' own rates.
-    int64_t TimeOnAir(int64_t begin, int64_t length) const;
+    // How long it takes to play that part of a pass, with the items' own rates and without what its commands skip.
+    int64_t TimeOnAir(int64_t begin, int64_t length, int32_t firstIndex = 0) const;
     // When that part must begin for the first item in it that starts at a time of its own, and whether it begins with
     // that one. When it ends by the last such item. kNoTime: there is none.
     int64_t StartTime(int64_t begin, int64_t end, bool* beginsTimed) const;
@@ -115,7 +115,8 @@ private:
     void MarkRemoved(const Item& item);
     int64_t DurationAt(int32_t index) const;
     int64_t TimeOnAirAt(int32_t index) const;
-    void PassEntry(int32_t index, int64_t* time, int64_t* waits) const;
+    int64_t PartOnAir(int32_t index, int64_t offset, int64_t end, int64_t* begin) const;
+    void PassEntry(int32_t index, int64_t* time, int64_t* waits, int64_t* begin) const;
     int64_t FindListStart();
     int32_t LeaderBefore(int32_t index) const;
     bool HasLength(int32_t index) const;
@@ -133,6 +134,7 @@ private:
     Bound<double> in_, out_;
     std::vector<Item> items_;
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
+    bool hasGoals_ = false;             // some of its commands: see EntryTimes
     int32_t firstSpecified_ = kNone;    // the first entry that has a start time or holds one: see EntryTimes::AsLeader
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true}, plays_{false}, isOver_{false};

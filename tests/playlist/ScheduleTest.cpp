@@ -2536,6 +2536,34 @@ TEST_F(Schedule, AnAutomaticTimeCostsNoItemWithATimeOfItsOwn) {
     }
 }
 
+TEST_F(Schedule, AnAutomaticItemFollowsAtOnceBehindWhatACommandHasSkipped) {
+    for (const bool isNested : {false, true})
+        for (const auto& [name, param, time] :
+             {std::tuple(u"skip", u"time", u"1.6"), {u"seek_list", u"pos", isNested ? u"2" : u"3"}}) {
+            SCOPED_TRACE(testing::Message() << BStr(name).Utf8() << (isNested ? " in a nested list" : ""));
+            ScheduledPass list;
+            list.SetClock("13:00:00");
+            list.StartAt(list.AddPictures(100, 125), "13:00:00");
+            const ComPtr<IZPlaylist> outer = list.playlist;
+            if (isNested) list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+            list.AddPictures(150, 160);
+            ComPtr<IZItem> command;
+            list.playlist->PlaylistCommandAdd(name, u"9", nullptr, nullptr, command.Put());
+            list.AddPictures(0, 50);
+            list.playlist = outer;
+            const ComPtr<IZItem> next = list.AddPictures(200, 210);
+            next->ItemStartTimeSet(nullptr, eZST_Auto);
+            command.As<IZProps>()->PropsSet(param, time);
+            for (int left = 2000; left > 0 && StartOf(next) != "auto 13:00:01.800"; --left)    // it hears of it later
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            EXPECT_EQ(StartOf(next), "auto 13:00:01.800");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.record.WaitForEvent("EOL");
+            EXPECT_EQ(list.Pictures(), "100-124 150-159 40-49 200-209");
+            EXPECT_LT(std::ranges::count(list.record.Frames(), -1, &Record::Entry::number), 20);    // of the background
+        }
+}
+
 TEST_F(Schedule, NobodyWaitsInsideAListThatIsToBeSkipped) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const bool waits : {false, true}) {
