@@ -105,6 +105,11 @@ bool NestedList::IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& 
     return !isFirst || IsBehindOther(*outer.list_, start, moment);
 }
 
+bool NestedList::HasLaterStart(PlaylistParts& list, int64_t moment, int64_t now) {
+    const NestedList outer = Around(list);
+    return outer ? HasLaterStart(*outer.list_, moment, now) : list.scheduledStarts.HasStartBetween(moment, now);
+}
+
 bool NestedList::IsOnAir(PlaylistParts& list) {
     const NestedList outer = Around(list);
     const Item playing = outer && outer->owner.ListState() == eZS_Running ? outer->GetPlayingItem() : Item();

@@ -129,6 +129,17 @@ Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t 
     return nullptr;
 }
 
+bool ScheduledStarts::HasStartBetween(int64_t moment, int64_t until) const {
+    ListHold hold(list_.locks, LockMode::Read, "HasStartBetween");
+    if (!hold) return false;
+    return std::ranges::any_of(list_.items.Items(), [&](const Item& item) {
+        if (item->IsCommand() || !list_.items.IsToPlay(item)) return false;
+        const int64_t start = item->Times().leads ? list_.scheduler.StartMoment(item.Get()) : kNoTime;
+        const NestedList nested(item);
+        return (start > moment && start <= until) || (nested && nested->scheduledStarts.HasStartBetween(moment, until));
+    });
+}
+
 // The others of that time ask when the first one may already play.
 ScheduledStarts::Place ScheduledStarts::PlaceAt(int64_t moment) {
     const Place now = FindPlace(moment);
@@ -231,7 +242,8 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         const std::optional<ScheduleEntry> run = list_.scheduler.Find(item.Get());
         const int64_t moment = run ? run->last : kNoTime;
         const Item first = FindNextOfTime(time, moment);
-        if ((first && first != item) || NestedList::IsBehindOther(list_, time, moment)) {
+        if ((first && first != item) || NestedList::IsBehindOther(list_, time, moment) ||
+            (run && NestedList::HasLaterStart(list_, moment, run->cameAt))) {
             list_.scheduler.LeaveTurn(item.Get());
             return S_OK;
         }

@@ -27,6 +27,8 @@ public:
     ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true);
     std::vector<BreakList::Entry> FindBreaksOfItsTime(const ItemList::Item& item) const;    // the item's start time
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
+    // A film in this list or inside it has a start time behind that moment, and up to this one.
+    bool HasStartBetween(int64_t moment, int64_t until) const;
 
 private:
     // Which item the list waits for, plays or would begin with.

@@ -2169,6 +2169,27 @@ TEST_F(Schedule, AClockSetForwardsStartsTheLastItemAndTheCommandBehindIt) {
     EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
 }
 
+// Each list has its own scheduler, so either may be the first to see it.
+TEST_F(Schedule, AClockSetForwardsStartsTheLastItemThoughOneIsInANestedList) {
+    for (int round = 0; round < 4; ++round) {
+        const bool isLastInside = round % 2 != 0;
+        SCOPED_TRACE(isLastInside ? "the last one is inside" : "the first one is inside");
+        ScheduledPass list;
+        list.Add("red");
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (const bool isLast : {false, true}) {
+            if (isLast == isLastInside) list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+            list.StartAt(list.AddPictures(isLast ? 100 : 0, isLast ? 110 : 10), isLast ? "13:00:00" : "12:40:00");
+            list.playlist = outer;
+        }
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(3);
+        list.SetClock("13:10:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "100-109");
+    }
+}
+
 TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "skip");
