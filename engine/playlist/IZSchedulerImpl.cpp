@@ -58,11 +58,11 @@ HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DAT
     return ComCall([&] {
         const auto wanted = static_cast<size_t>(std::max(index, 0));
         std::vector<Place> coming;    // with all of the wanted one's time
-        for (int32_t i = 0; const std::optional<ScheduleEntry> entry = List().scheduler.Coming(i, !allTasks); ++i) {
-            Place place{.moment = entry->due / kMillisecond, .entry = *entry};
+        for (const ScheduleEntry& entry : List().scheduler.Coming(!allTasks)) {
+            Place place{.moment = entry.due / kMillisecond, .entry = entry};
             if (coming.size() > wanted && place.moment != coming[wanted].moment) break;
-            if (!List().scheduledStarts.WillPlay(*entry)) continue;
-            entry->item->ItemPosGet(nullptr, &place.index);
+            if (!List().scheduledStarts.WillPlay(entry)) continue;
+            entry.item->ItemPosGet(nullptr, &place.index);
             coming.push_back(std::move(place));
         }
         if (wanted >= coming.size()) return GiveOut({}, time, command, task);

@@ -161,10 +161,10 @@ std::optional<ScheduleEntry> Scheduler::FirstFrom(const Z_DATETIME* time) {
     return CopyOf(entries_.FirstFrom(time ? ScheduleTimeToFileTime(*time, now) : now));
 }
 
-std::optional<ScheduleEntry> Scheduler::Coming(int32_t index, bool onlyTasks) {
+Timetable::Entries Scheduler::Coming(bool onlyTasks) {
     Hold hold(lock_);
     Now();    // the clock may have been set
-    return CopyOf(entries_.Coming(index, onlyTasks));
+    return entries_.AllComing(onlyTasks);
 }
 
 // ---- The thread ----

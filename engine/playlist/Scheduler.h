@@ -63,7 +63,7 @@ public:
     Timetable::Entries Tasks();
     std::optional<ScheduleEntry> Find(IZItem* item);
     std::optional<ScheduleEntry> FirstFrom(const Z_DATETIME* time);    // null: from now
-    std::optional<ScheduleEntry> Coming(int32_t index, bool onlyTasks);
+    Timetable::Entries Coming(bool onlyTasks);
 
 private:
     struct Outlook;

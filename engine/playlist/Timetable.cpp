@@ -80,10 +80,12 @@ Timetable::Entries Timetable::Tasks() const {
     return tasks;
 }
 
-ScheduleEntry* Timetable::Find(IZItem* item) {
+const ScheduleEntry* Timetable::Find(IZItem* item) const {
     const auto due = dueTimes_.find(item);
     return due != dueTimes_.end() ? &entries_.at(due->second) : nullptr;
 }
+
+ScheduleEntry* Timetable::Find(IZItem* item) { return const_cast<ScheduleEntry*>(std::as_const(*this).Find(item)); }
 
 const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
     const ScheduleEntry* first = nullptr;
@@ -100,12 +102,30 @@ const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
     return first;
 }
 
-const ScheduleEntry* Timetable::Coming(int32_t index, bool onlyTasks) const {
-    for (int64_t due : coming_) {
-        const ScheduleEntry& entry = entries_.at(due);
-        if ((entry.start.kind == StartTime::Task || !onlyTasks) && index-- <= 0) return &entry;
-    }
+const ScheduleEntry* Timetable::Coming(int32_t index) const {
+    for (int64_t due : coming_)
+        if (index-- <= 0) return &entries_.at(due);
     return nullptr;
+}
+
+Timetable::Entries Timetable::AllComing(bool onlyTasks) const {
+    Entries coming;
+    for (int64_t due : coming_)
+        if (const ScheduleEntry& entry = entries_.at(due); entry.start.kind == StartTime::Task || !onlyTasks)
+            coming.push_back(entry);
+    if (coming.empty() || OnPresentClock(coming.back().due) == coming.back().due) return coming;
+    for (ScheduleEntry& entry : coming) entry.due = DueOnPresentClock(entry);
+    std::ranges::stable_sort(coming, {}, &ScheduleEntry::due);
+    return coming;
+}
+
+// A time of its own is due when the clock shows it; a follower counts the time that passes since its leader.
+int64_t Timetable::DueOnPresentClock(const ScheduleEntry& entry) const {
+    if (const ScheduleEntry* leader = Find(entry.start.leader)) {
+        const bool isBehindNext = coming_.contains(leader->due) && leader->due <= entry.due;
+        return isBehindNext ? entry.due - leader->due + DueOnPresentClock(*leader) : entry.due;
+    }
+    return entry.start.isSecond ? entry.due : OnPresentClock(entry.due, ComesAgain(entry.due));
 }
 
 std::vector<ComPtr<IZItem>> Timetable::ComingUntil(int64_t time) const {

@@ -73,10 +73,13 @@ public:
     size_t Count() const { return entries_.size(); }
     Entries Tasks() const;
     ScheduleEntry* Find(IZItem* item);
+    const ScheduleEntry* Find(IZItem* item) const;
     const ScheduleEntry* FirstFrom(int64_t time) const;
 
     // ---- The entries that are still to come ----
-    const ScheduleEntry* Coming(int32_t index = 0, bool onlyTasks = false) const;
+    const ScheduleEntry* Coming(int32_t index = 0) const;
+    // Copies, in the order in which they come also when summer time begins or ends before.
+    Entries AllComing(bool onlyTasks) const;
     std::vector<ComPtr<IZItem>> ComingUntil(int64_t time) const;
     // Counts a run of the first one and gives its item. A daily entry comes again a day later.
     ComPtr<IZItem> TakeFirst(int64_t now);
@@ -110,6 +113,7 @@ private:
     bool Plan(ScheduleEntry& entry, int64_t now);
     bool PlanFollower(ScheduleEntry& entry, int64_t now);
     void PlanAgain(const Entries& entries, int64_t now);
+    int64_t DueOnPresentClock(const ScheduleEntry& entry) const;
     void PlanFollowers(IZItem* leader, int64_t now);
     void Take(IZItem* item, int64_t now);
     void Insert(ScheduleEntry entry, bool comes);

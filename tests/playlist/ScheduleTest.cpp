@@ -3220,6 +3220,38 @@ TEST(ScheduleInSummerTime, TellsWhenItemsOfTheHourThatComesTwiceEnd) {
     tzset();
 }
 
+// Ten minutes behind the first film, which begins five minutes before the clock changes.
+TEST(ScheduleInSummerTime, NamesItemsInTheOrderInWhichTheyCome) {
+    using namespace std::chrono;
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    {
+        ScheduledList list;
+        const ComPtr<IZItem> first = list.Add("red", "out=600"), second = list.Add("blue", "out=60"),
+                             third = list.Add("green", "out=60");
+        second->ItemStartTimeSet(nullptr, eZST_Auto);
+        const struct {
+            WallTime (*now)();
+            std::string leader, own, want;
+        } cases[] = {{[] { return WallTime(sys_days(2031y / March / 30) + 30min); }, "2031/03/30 01:55:00",
+                      "2031/03/30 03:02:00", "red green blue "},
+                     {[] { return WallTime(sys_days(2031y / October / 26) + 10min); }, "2031/10/26 02:55:00",
+                      "2031/10/26 03:02:00", "red blue green "}};
+        for (const auto& c : cases) {
+            SetWallClock(c.now);
+            EXPECT_EQ(list.StartAt(first, c.leader), S_OK);
+            EXPECT_EQ(list.StartAt(third, c.own), S_OK);
+            std::string names;
+            BStr name;
+            for (int i = 0; list.scheduler->SchedulerGetNext(true, i, nullptr, name.Put(), nullptr) == S_OK; ++i)
+                names += name.Utf8() + " ";
+            EXPECT_EQ(names, c.want) << c.leader;
+        }
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // Two films at 02:30, the second one an hour later. The list has them before, or between the two, from a saved
 // document.
 TEST(ScheduleInSummerTime, AZoneTellsWhichTimeOfTheHourThatComesTwiceIsMeant) {
