@@ -93,6 +93,7 @@ public:
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
+    int64_t FilmShift_I() override { return filmShift_; }
     HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmRest_I() override { return Close(false); }
@@ -233,7 +234,7 @@ private:
     void EndSlowOpening();
     bool IsBeforeList();
     double NextPicture();
-    double AlignIncoming(const Change& change);
+    double AlignIncoming(Change& change);
     bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
     void EndInterruption();
     void WatchFiles();
@@ -404,6 +405,7 @@ private:
     std::atomic<bool> hasSuccessor_{false};      // in its item, and only fades out here
     std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
     std::atomic<double> leftAt_{-1};             // and where, in a nested list
+    std::atomic<int64_t> filmShift_{0};          // see FilmShift_I
     std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
     std::atomic<bool> awaitsTurn_{false};        // since it was over then
     std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way

@@ -55,6 +55,7 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
         constexpr const auto& kOffered = output_options::kExternalAccess;
         WriteOption(made->Tree(), kOffered, ReadOption(Tree(), kOffered, "object"), "object");
         made->TakeTracksOf(*this);
+        made->filmShift_ = filmShift_.load();
     }
     if (const std::optional<WaitingTarget> film = programme_.Own(); made && film) made->RestoreTracks(*film->tracks);
     if (made)

@@ -99,6 +99,27 @@ std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>&
     return std::chrono::milliseconds(target ? ReadOption(target->file, kReadFileWait) : kReadFileWait.declared);
 }
 
+TimecodeState TimecodesOf(IUnknown* reader, const XMLNodePtr& target) {
+    Z_VID_PROPS video{};
+    if (const auto packer = QueryFor<IZPacker_I>(reader)) packer->PackerFormatGet_I(&video, nullptr);
+    std::string start = GetNodeAttribute(target, "start_timecode", "");
+    if (start.empty()) PropsGetAny(reader, "info::start_timecode", &start);
+    TimecodeState timecodes;
+    timecodes.SetRate(video.dblRate > 0 ? video.dblRate : kRateWithoutPictures);
+    timecodes.SetStart(start, false);
+    return timecodes;
+}
+
+// By which the picture at that place comes later in a film's new version: where the film's range is given in timecodes,
+// it goes on at the same one.
+double HowFarMoved(IUnknown* old, IUnknown* fresh, const XMLNodePtr& target, double place) {
+    const bool countsInTimecodes = target->GetAttribute("tc_in", nullptr) || target->GetAttribute("tc_out", nullptr);
+    if (!old || !fresh || !countsInTimecodes || place < 0) return 0;
+    const TimecodeState before = TimecodesOf(old, target), now = TimecodesOf(fresh, target);
+    const Z_TIMECODE picture = before.TimeToTimecode(place);
+    return now.TimecodeToSeconds(&picture, 0) - before.TimecodeToSeconds(&picture, 0);
+}
+
 bool HasPicture(IUnknown* reader) {
     std::string frames;
     return PropsGetAny(reader, "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
@@ -122,7 +143,8 @@ struct CCoZFile::Change {
     bool plays = false, opens = false;    // as it began
     bool isBeside = false;                // the present one stays until this one is open
     bool isOnAir = false;                 // the same
-    double position = -1;                 // where it takes over; below 0: where it begins
+    double position = -1;                 // where it takes over, in the present one; below 0: where it begins
+    double moved = 0;                     // by which the same picture comes later in the new one
     uint64_t present = 0;                 // the target that it replaces
     uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
@@ -131,6 +153,10 @@ struct CCoZFile::Change {
     XMLNodePtr before{};                  // and that one's options
     std::optional<Replacing> replacing{};
 
+    double Moved(double place) const {
+        return moved == 0 ? place : std::max(place + moved, GetNodeAttribute(target.file, "in", 0.0));
+    }
+    void SendTo(IZFile* reader, double place) { reader->FilePosSet(Moved(position = place), 0); }
     bool IsClients() const { return !reopens && !isOnlyOffAir; }
     bool ComesAtOnce() const { return !IsQueued(type) && IsClients(); }
 };
@@ -333,6 +359,11 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     opensSince_ = change.reopens && !change.isOnlyOffAir ? kNever : Clock::now();
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     opensNews_ = false;
+    if (SUCCEEDED(hr) && change.reopens) {
+        const ComPtr<IZPacker_I> fresh = readers_.Incoming();
+        change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
+        if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
+    }
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
     change.hasMadeRoom = opensSince_.exchange(kNever) == kNever;
     if (IsQueued(change.type) && hr == E_ABORT && change.hasMadeRoom)
@@ -403,7 +434,9 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         if (!isClosed && !readers_.Current()) StopPlaying();    // nothing is left that could give a frame
         return opened;
     }
+    if (!programme_.IsInterrupted()) filmShift_ += ToRefTime(change.moved);
     if (!change.plays && !IsPlaying()) {    // the next start begins with it
+        position_ = change.Moved(position_);
         left->push_back(readers_.Current());
         SetTarget(change);
         readers_.ReplaceCurrent(readers_.Incoming());
@@ -541,7 +574,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
         if (endedIn_ == stretch_ || departures_ != change.departures) return true;
         const bool stood = stands();
         if (stood) {
-            reader->FilePosSet(change.position = NextPicture(), 0);
+            change.SendTo(reader.Get(), NextPicture());
             wait(kLongestWait, isReady);
         }
         change.stretch = stretch_;
@@ -560,7 +593,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
                 wait(2 * lead, hasMoved);    // this pass ends before that
                 continue;
             }
-            reader->FilePosSet(change.position = place, 0);
+            change.SendTo(reader.Get(), place);
             needed = wait(kLongestWait, isReady);
             const bool isAhead = rate_ < 0 ? position_ > place : position_ + frame <= place;
             if (hasMoved() || !isAhead) continue;
@@ -588,7 +621,7 @@ double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0
 
 // In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits
 // until the object is back on air, or shows the one that stands. Returns that place.
-double CCoZFile::AlignIncoming(const Change& change) {
+double CCoZFile::AlignIncoming(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || change.position < 0) return position_;
     const std::optional<double> held = change.stretch == stretch_ ? handOver_.Held() : std::nullopt;
@@ -606,8 +639,8 @@ double CCoZFile::AlignIncoming(const Change& change) {
     const bool isOut = (change.reopens || change.stands || awaitsTarget_ || isClosed || IsInside()) && !IsBeforeList();
     const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
-    if (std::abs(place - change.position) > kMargin) reader->FilePosSet(place, 0);
-    return place;
+    if (std::abs(place - change.position) > kMargin) change.SendTo(reader.Get(), place);
+    return change.Moved(place);
 }
 
 // There it would show its last picture, as in a pause.
@@ -759,10 +792,17 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
                                 .isAhead = true,
                                 .files = file.files},
                                &target);
+    const ComPtr<IZPacker_I> fresh = readers_.Incoming();
+    const double moved = SUCCEEDED(hr) ? HowFarMoved(file.reader.Get(), fresh.Get(), target.options, position) : 0;
+    if (const auto reader = fresh.As<IZFile>(); reader && moved != 0) reader->FilePosSet(position + moved, 0);
     if (SUCCEEDED(hr) && !AwaitPictureOffAir(isThere)) hr = E_ABORT;
     opensSince_ = kNever;
     Readers left;
     if (Turn turn(*this, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
+        if (moved != 0) {
+            programme_.SetPlace(*next, place->position + moved);
+            if (const auto own = programme_.Own(); own && own->file == next->file) filmShift_ += ToRefTime(moved);
+        }
         for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left.push_back(std::move(reader));
         readers_.PutIncoming();
         if (place) programme_.MarkRenewed(*next);
@@ -1173,11 +1213,7 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
     Z_VID_PROPS video{};
     if (FAILED(QueryFor<IZPacker_I>(reader)->PackerFormatGet_I(&video, nullptr))) return;
     const double rate = video.dblRate > 0 ? video.dblRate : kRateWithoutPictures;
-    std::string start = GetNodeAttribute(target, "start_timecode", "");
-    if (start.empty()) PropsGetAny(reader, "info::start_timecode", &start);
-    TimecodeState timecodes;
-    timecodes.SetRate(rate);
-    timecodes.SetStart(start, false);
+    const TimecodeState timecodes = TimecodesOf(reader, target);
     for (std::string_view name : {"in", "out"}) {
         const std::string kept = std::string(name) + "_text";
         if (auto seconds = TimecodeTextToSeconds(GetNodeAttribute(target, kept, ""), rate))

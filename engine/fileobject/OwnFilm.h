@@ -22,6 +22,9 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
     // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
     virtual HRESULT FilmPosGet_I(double* position) = 0;
+    // How far its pictures have moved in its time so far, as where a new version has another leader. Any thread may
+    // ask; it never waits.
+    virtual int64_t FilmShift_I() = 0;
     // S_OK: what interrupted the film is over, and the film isn't open yet. Any thread may ask; it never waits.
     virtual HRESULT FilmIsAwaited_I() = 0;
     // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it

@@ -122,6 +122,7 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner &
     container_.Set(container);
     BindInner();
     InitAttributes();
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) filmShift_ = film->FilmShift_I();
     UpdateRange(PlayRange::Scope::WithPosition);
 }
 
@@ -591,10 +592,14 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 }
 
 void CCoZItem::FollowShift() {
-    const NestedList nested(this);
-    if (!nested) return;
-    const int64_t shift = nested->items.Shift();
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    if (!film) return;
+    const int64_t shift = film->FilmShift_I();
     const bool hasPlace = Breaks().FollowShift(shift);
+    if (!IsPlaylistItem()) {    // its range has moved too
+        if (filmShift_.exchange(shift) != shift) QueueWork([item = ComPtr<CCoZItem>(this)] { item->BreakChanged(); });
+        return;
+    }
     const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak();
     Hold hold(positionLock_);
     const int64_t by = shift - std::exchange(shift_, shift);

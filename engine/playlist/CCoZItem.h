@@ -344,6 +344,7 @@ private:
     mutable Lock positionLock_;
     int64_t position_ GUARDED_BY(positionLock_) = 0, playPosition_ GUARDED_BY(positionLock_) = 0;
     int64_t shift_ GUARDED_BY(positionLock_) = 0;    // of the nested list: they hold for that
+    std::atomic<int64_t> filmShift_{0};              // and of a film, which the range has followed
 };
 
 // Whether two objects are one item: they have the same inner object, or none. An object that is no item stands for

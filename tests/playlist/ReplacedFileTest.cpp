@@ -222,6 +222,39 @@ TEST(ReplacedFile, IsOverWhereTheOldOneWasLeftBehindItsEnd) {
     EXPECT_THAT(list.Runs(), testing::EndsWith(" 245-249"));
 }
 
+// The new one has a leader that is a second longer. Breaks that are still to come follow it.
+TEST(ReplacedFile, GoesOnAtTheSameTimecodeWhereItsRangeIsGivenSo) {
+    const std::string spot = MakeClip({.name = "spot.mp4", .frames = 250, .firstNumber = 500});
+    const std::string renewed = ReadWholeFile(
+        MakeClip({.name = "renewed.mov", .frames = 125, .firstNumber = 100, .more = "-timecode 09:59:59:00"}));
+    const std::string old = ReadWholeFile(MakeClip({.name = "old.mov", .more = "-timecode 10:00:00:00"}));
+    for (const std::string_view interruption : {"break", "news", "stop"}) {
+        SCOPED_TRACE(interruption);
+        PlayedList list;
+        const std::string path = MakeFile("show.mov", old);
+        const ComPtr<IZItem> item = list.Add(path, "tc_in=10:00:01:00 tc_out=10:00:03:00");
+        const auto breaks = item.As<IZBreaks>();
+        ComPtr<IZItem> advert;
+        if (interruption == "break") breaks->BreaksAdd(0.4, nullptr, BStr(spot), nullptr, advert.Put());
+        breaks->BreaksAdd(1.6, nullptr, BStr(spot), u"in=8 out=8.2", nullptr);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(35);
+        if (interruption == "news") item.As<IZFile>()->FileNameSet(BStr(spot), u"change_type=break");
+        if (interruption == "stop") list.file->FilePlayStop(0);
+        if (interruption != "stop") list.WaitForPicture(505);
+        int last = 0;
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number < 100) last = std::max(last, frame.number);
+        PutFile(path, renewed);
+        while (LengthOf(item) < 4.9) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (interruption == "break") advert->FileInOutSet(0, 0.1);
+        if (interruption == "news") item.As<IZFile>()->FilePosSet(9, 0);
+        if (interruption == "stop") list.Start();
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::EndsWith(" " + std::to_string(last + 126) + "-190 700-704 191-199"));
+    }
+}
+
 TEST(ReplacedFile, IsNotTakenBeforeItIsWhole) {
     PlayedList list;
     list.Set("loop", "true");
