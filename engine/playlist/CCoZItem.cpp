@@ -1097,6 +1097,17 @@ bool CCoZItem::WaitsAtIn() {
     return film && SUCCEEDED(film->FilePosGet(&place)) && ToRefTime(place - kMargin) <= range_.Get().in;
 }
 
+// Marks that leave out the place where a stop has left the film move it. It goes back there once they don't.
+void CCoZItem::StayWhereStopped() {
+    const ComPtr<IZFile> film = IsPlaylistItem() || !IsStopped() ? nullptr : PositionedFile();
+    const ePlayPhase phase = Phase();
+    if (!film || Record()->cue.HasLeft() || (phase != ePP_Stopped && phase != ePP_Running)) return;
+    double place = 0;
+    if (FAILED(film->FilePosGet(&place)) || ToRefTime(place) == Position()) return;
+    const int64_t shown = Record()->cue.IsSeeked() ? 0 : FpsToFrameDuration(range_.Get().inputRate, 0);
+    GoTo(Position() + (PlaysBackwards(film.Get()) ? -shown : shown));
+}
+
 // What stands at its in point follows that.
 HRESULT CCoZItem::MoveMarks(const std::function<HRESULT()>& move) {
     return ComCall([&] {
@@ -1105,7 +1116,10 @@ HRESULT CCoZItem::MoveMarks(const std::function<HRESULT()>& move) {
         const HRESULT hr = move();
         if (FAILED(hr)) return hr;
         RangeChanged();
-        if (!isAtIn) return hr;
+        if (!isAtIn) {
+            if (!isInBreak) StayWhereStopped();
+            return hr;
+        }
         if (isInBreak) {
             const BreakList::PlayPoint behind = Breaks().BehindPlaying(!PlaysBackwards(InnerFile().Get()));
             if (!behind.isOver) WaitAt(range_.Get().in + behind.inItem);

@@ -305,6 +305,7 @@ private:
     HRESULT SeekInner(double position, bool precise);
     bool IsToBegin();
     bool WaitsAtIn();
+    void StayWhereStopped();
     HRESULT MoveMarks(const std::function<HRESULT()>& move);
     void GoTo(int64_t time);
     bool IsOutside(int64_t time, IZFile& file) const;

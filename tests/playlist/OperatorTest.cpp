@@ -722,6 +722,22 @@ TEST(Operator, TurnedRoundOutsideItsNewMarksAFilmGoesOnBetweenThem) {
     }
 }
 
+// Those that leave out the place where it has stopped.
+TEST(Operator, AStoppedFilmGoesOnWhereItWasWhenMarksAreTakenBack) {
+    for (double rate : {1, -1}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 149));
+        list.file->FileRateSet(rate);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([&](auto& entries) { return entries.back().number == (rate > 0 ? 40 : 109); });
+        EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+        EXPECT_EQ(rate > 0 ? item->FileInOutSet(5.6, 6) : item->FileInOutSet(0, 0.4), S_OK);
+        EXPECT_EQ(item->FileInOutSet(0, 6), S_OK);
+        EXPECT_EQ(list.Play(), rate > 0 ? "0-149" : "149-0");
+    }
+}
+
 // It plays the pictures 50 to 99, and stands on the last of them when its range grows there.
 TEST(Operator, FromItsLastPictureAFilmGoesOnToANewMark) {
     struct {
