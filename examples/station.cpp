@@ -71,24 +71,17 @@ public:
     void BreakIn(const std::string& news) {
         ComPtr<IZItem> film = OnAir();
         if (!film) return;
-        BStr onAir;
-        film->FileNameGet(onAir.Put());
-        if (!news_.contains(onAir.Utf8())) {    // else news interrupt news
-            Z_VID_PROPS video{};
-            film.As<IZFormat>()->FormatVideoGet(eZFT_Input, &video, nullptr, nullptr);
-            picture_ = video.dblRate > 0 ? 1 / video.dblRate : 0;
-        }
         news_.insert(news);
         film->FileNameSet(BStr(news), u"change_type=break");
     }
 
-    // Before the news end by themselves. A position in the list is one in the film, here of its last picture on air:
-    // the next one comes now.
+    // Before the news end by themselves: the range of what plays is theirs. What they interrupted goes on with its next
+    // picture, or begins if none was shown.
     void GoBack() {
-        int32_t index = 0;
-        double time = 0;
-        if (list_->PlaylistPosGet(&index, nullptr, &time, nullptr) == S_OK)
-            list_->PlaylistPosSet(index, time + picture_, 0);
+        const ComPtr<IZItem> news = OnAir();
+        BStr path;
+        if (news) news->FileNameGet(path.Put());
+        if (news_.contains(path.Utf8())) news->FileInOutSet(0, 0.001);
     }
 
 private:
@@ -139,7 +132,6 @@ private:
     int late_ = 0;         // pictures of that behind its "switch"
     ComPtr<IZPlaylist> list_;
     std::set<std::string> news_;    // so far
-    double picture_ = 0;            // s: how long one of the film lasts
 };
 
 int main(int argc, char** argv) {

@@ -595,6 +595,25 @@ TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
     EXPECT_EQ(list.Play(), "100-110 10-19");
 }
 
+// A position would need to know whether its first picture was shown.
+TEST(RunningList, GoesOnInTheFilmWithItsNextPictureWhenAClientEndsTheNews) {
+    for (const bool isBeforeFilm : {false, true}) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(50, 59)).As<IZFile>();
+        std::map<int, std::function<void()>> acts;    // while this picture is shown
+        acts[isBeforeFilm ? 2 : 50] = [&] {
+            const std::string news = "change_type=break " + Pictures(100, 149);
+            EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+        };
+        acts[102] = [&] { EXPECT_EQ(film->FileInOutSet(0, 0.001), S_OK); };
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+        };
+        EXPECT_EQ(list.Play(), isBeforeFilm ? "0-4 100-102 50-59" : "0-4 50 100-102 51-59");
+    }
+}
+
 // They belong to the turn that is over.
 TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
     for (const auto& [orderedAt, stops] : {std::pair(5, false), {5, true}, {102, false}}) {
