@@ -902,14 +902,14 @@ bool Demuxer::IsBehindHole(int64_t time, int64_t byte) const {
     return step > kSecond && std::min(byte, size) - lastByte_ > av_rescale(size, step, info->duration) / 4;
 }
 
-// A hole that is still the same once the decoders need what follows is damage. One up to the end of the film is read
-// again for as long as a disk may fail. False: the film goes on behind it.
+// A hole that is still the same once the decoders need what follows is damage, or a copy that never got so far. False:
+// the film goes on behind it.
 bool Demuxer::ReadHoleAgain(int64_t upTo) {
     const bool isKnown = hole_.from == lastByte_;
     if (!isKnown) hole_ = {lastByte_, -1, NowMs()};
     const bool isSame = std::exchange(hole_.to, upTo) == upTo;
-    const bool canWait = (buffered_ > kSecond / 2 && !IsAwaited()) || (upTo == kEndOfTime && !leavesOutLate_);
-    if ((isSame && !canWait) || NowMs() - hole_.metAt > options_->readFileWait.Get()) return false;
+    if ((isSame && (buffered_ <= kSecond / 2 || IsAwaited())) || NowMs() - hole_.metAt > options_->readFileWait.Get())
+        return false;
     if (isKnown) std::this_thread::sleep_for(kTryAgain);
     return Resume();
 }

@@ -742,6 +742,7 @@ TEST(Media, WrongDataForAMomentCostNothingOfTheFilm) {
             Player player(film, "read_file.max_wait=20000");
             player.receiver->onFrame = [&](const Taken& frame) {
                 if (frame.number == 25) wrongBytes = 2 * int64_t(std::filesystem::file_size(film));
+                if (wrongBytes > 0) std::this_thread::sleep_for(std::chrono::milliseconds(40));    // as on air
                 return S_OK;
             };
             const std::vector<Taken> frames = player.PlayToEnd();
