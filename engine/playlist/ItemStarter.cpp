@@ -748,6 +748,8 @@ void ItemStarter::OpenNextAgain() {
     if (const Item first = list_.IsPlaying() ? list_.play.Missed() : list_.play.FindFirst()) coming.push_back(first);
     const Item current = WithoutCommand(list_.items.Current());
     if (WaitsOffAir(current)) coming.push_back(current);
+    if (const Item background = list_.items.Background(); list_.IsPlaying() && background && IsRemote(background))
+        coming.push_back(background);    // its sender may have gone before the list's start
     for (const Item& owner : {list_.items.Current(), list_.items.Next()})
         for (const BreakList::Entry& entry : owner ? owner->Breaks().Entries() : std::vector<BreakList::Entry>())
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))

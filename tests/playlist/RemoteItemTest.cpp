@@ -757,6 +757,34 @@ TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
     }
 }
 
+TEST(RemoteItem, ComesBackAsTheBackgroundWhileAFilmIsOnAir) {
+    TestList studio, list;
+    studio.Set("rate_control", "3");
+    studio.object->ObjectNameSet(u"studio that comes back");
+    studio.Add(LongFilm());
+    ASSERT_EQ(studio.Start(), S_OK);
+    ComPtr<IZItem> background;
+    ASSERT_EQ(
+        list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://studio that comes back", nullptr, background.Put()),
+        S_OK);
+    list.Set("rate_control", "1");
+    list.Add("red", "loop=true");
+    ASSERT_EQ(list.object->ObjectStart(nullptr), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number >= 0; });
+    const auto isThere = [item = CCoZItem::Of(background.Get())] {
+        return item->Phase() == ePP_Running && !item->Record()->opening.Get().isUnderWay;
+    };
+    studio.Close();
+    WaitUntil([&] { return !isThere(); });
+    ASSERT_EQ(list.Start(), S_OK);
+    studio.Add(LongFilm());
+    ASSERT_EQ(studio.Start(), S_OK);
+    WaitUntil(isThere);
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    EXPECT_GE(list.record.Frames().back().number, 0);
+}
+
 // The sender has sent them all at once, long before.
 TEST(RemoteItem, PlaysItsFirstPicturesAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
