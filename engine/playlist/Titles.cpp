@@ -95,7 +95,10 @@ bool Titles::MustFollow(const Item& playing, const Z_TIME& frame) {
     const double rate = list_.owner.PlaybackRate();
     const bool jumps =
         StartsStretch(frame.eFFlags) && !IsCgInTime(ToSeconds(frame.rtStartTime), ToSeconds(before), rate);
-    if (jumps && !isCovered_ && !playing->IsTimedOnAir()) hasJumped_ = true;
+    if (jumps && !isCovered_ && !playing->IsTimedOnAir()) {
+        left_ = before;    // the item's own position may be the new one by now
+        hasJumped_ = true;
+    }
     return MustFollow();
 }
 
@@ -111,10 +114,10 @@ void Titles::Follow() {
     if (playing->IsInterrupted() != isCovered_) return Enter(playing, playing->Position());
     hasJumped_ = false;
     entered_ = place_;
-    CgItemsUpdate(true, entered_);
+    CgItemsUpdate(true, entered_, left_);
 }
 
-void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
+void Titles::CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left) {
     const XMLParse::XMLNodePtr titles = TitlesOf(shown_);
     if (!titles) return;
     const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
@@ -143,7 +146,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position) {
         .duration = toSeconds(basis.out),
         .repeats = basis.repeats,
         .entered = toSeconds(entered_),
-        .counted = IsClocked() ? std::nullopt : std::optional(toSeconds(shown_->Position())),
+        .counted = IsClocked() ? std::nullopt : std::optional(toSeconds(left.value_or(position))),
         .rate = basis.rate,
         .basePath = GetNodeAttribute(titles, "path", list_.owner.ListName()),
         .sendsFileTime = isFirst && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -68,7 +69,8 @@ private:
         bool operator==(const Basis&) const = default;
     };
 
-    void CgItemsUpdate(bool isEntering, int64_t position);
+    // left: for a jump, the position before it.
+    void CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left = {});
     bool IsClocked() const;
     bool IsInTime(const ItemList::Item& playing);
     Basis FindBasis(const ItemList::Item& item, const ComPtr<ICgEngine>& engine) const;
@@ -80,6 +82,7 @@ private:
     std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles
     std::atomic<int64_t> place_{0};                       // of the last frame that came
     std::atomic<bool> hasJumped_{false};                  // to there, without a step
+    std::atomic<int64_t> left_{0};                        // from here
     std::atomic<int64_t> seen_{0};                        // the film's position at the last review
     std::atomic<bool> stands_{false};                     // it does, though the list runs
     Lock lock_;

@@ -227,15 +227,16 @@ TEST_F(TitledList, BeginAnewWithEachPassAndFilm) {
         const Calls calls = engine->Take();
         if (frame.number == 0 && std::ranges::count(calls, "Set(timed, text, x, 0)") > 0) ++begins;
         all.insert(all.end(), calls.begin(), calls.end());
-        if (begins != 2 || frame.number != 15) return;
-        std::async(std::launch::async, [&] { item->FileNameSet(BStr(film), u"loop=false"); }).get();
+        if (frame.number != 15) return;
+        if (begins == 2) std::async(std::launch::async, [&] { item->FileNameSet(BStr(film), nullptr); }).get();
+        if (begins == 3) item.As<IZProps>()->PropsSet(u"loop", u"false");
     };
     ASSERT_EQ(Start(), S_OK);
     record.WaitForEvent("EOL");
     Close();
     EXPECT_EQ(begins, 3);
     EXPECT_EQ(std::ranges::count(all, "Set(whole, text, x, 0)"), 1);
-    EXPECT_EQ(std::ranges::count(all, "Show(last, 1, 600, 0)"), 2);
+    EXPECT_EQ(std::ranges::count(all, "Show(last, 1, 600, 0)"), 3);
 }
 
 TEST_F(TitledList, StandWithThePictureOfAPause) {
