@@ -280,12 +280,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
             continue;
         }
         if (steps && turns != pause_.Turns()) steps = false;
-        if (!steps) turns = pause_.Turns();
-        state = steps ? pause_.Get() : pause_.TakeStep();    // another one is for the next frame
-        if (state == eRS_Step && !steps && IsDeliveryRecalled()) {    // asked for behind a seek that came just now
-            pause_.ReturnStep();
-            return unlessShown(E_ABORT);
-        }
+        state = steps ? pause_.Get() : pause_.TakeStep(&turns);    // another one is for the next frame
         // A single item may run backwards in a list whose own rate doesn't tell.
         if (state == eRS_Step && !steps && held.NextField(PlaysBackwards(source))) {
             wasShown = false;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "foundation/RefTime.h"
+#include "packer/IZPackerImpl.h"
 
 namespace nolvaret {
 
@@ -54,7 +55,7 @@ PauseState::Ahead PauseState::Turn() {
 
 void PauseState::StandAt(std::optional<int64_t> place) {
     Hold hold(lock_);
-    if (state_ != eRS_Paused && state_ != eRS_Step) return;    // lifted or flushed meanwhile
+    if ((state_ != eRS_Paused && state_ != eRS_Step) || IsDeliveryRecalled()) return;    // lifted or flushed meanwhile
     holdsPicture_ = true;
     place_ = place;
     leaving_ = 0;
@@ -86,23 +87,16 @@ void PauseState::BreakFrameCame() {
     if (state_ == eRS_PausedWaitBreak) state_ = steps_ > 0 ? eRS_Step : eRS_Paused;
 }
 
-eRunState PauseState::TakeStep() {
+eRunState PauseState::TakeStep(uint64_t* turns) {
     Hold hold(lock_);
-    eRunState before = state_;
+    *turns = turns_;
+    const eRunState before = state_;
     if (state_ != eRS_Step) return before;
+    if (IsDeliveryRecalled()) return eRS_Paused;
     ++stepsTaken_;
     ++leaving_;
     if (--steps_ <= 0) state_ = eRS_Paused;
     return before;
-}
-
-void PauseState::ReturnStep() {
-    Hold hold(lock_);
-    if (leaving_ == 0) return;
-    --leaving_;
-    --stepsTaken_;
-    ++steps_;
-    if (state_ == eRS_Paused) state_ = eRS_Step;
 }
 
 uint64_t PauseState::StepsTaken() const {

@@ -37,10 +37,13 @@ public:
     double GetRemaining() const;    // seconds; 0: no end, or no pause
 
     // ---- For the thread that delivers ----
+    // A seek recalls its frame before it returns. So what is asked for behind the seek isn't that frame's, though the
+    // flush may come later.
 
     void BreakFrameCame();    // frames aren't held back any more
-    eRunState TakeStep();     // returns the state, and turns eRS_Step back into eRS_Paused behind the last step
-    void ReturnStep();        // it was meant for the next picture, unless it has been forgotten or turned since
+    // Returns the state, and turns eRS_Step back into eRS_Paused behind the last step. turns: the direction in which it
+    // was asked for, see Turns.
+    eRunState TakeStep(uint64_t* turns);
     void StandAt(std::optional<int64_t> place);    // from which the next step leads on, 100 ns in the object's time
 
     bool EndsWith(int64_t duration) const;    // a timed pause: this picture is its last one

@@ -654,9 +654,10 @@ int64_t CCoZItem::GetBreakPosition(int64_t position) {
     return std::max<int64_t>(position - range_.Get().in + Breaks().TimeBefore(position, false), 0);
 }
 
-void CCoZItem::SetPositions(int64_t position, int64_t played) {
+void CCoZItem::SetPositions(int64_t position, int64_t played, bool isOfFrame) {
     const NestedList nested(this);
     Hold hold(positionLock_);
+    if (isOfFrame && IsDeliveryRecalled()) return;    // a seek leads elsewhere
     if (nested) shift_ = nested->items.Shift();
     position_ = position;
     playPosition_ = played;
@@ -695,7 +696,7 @@ int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional
         played = inItem + inBreaks;
         place = std::max<int64_t>(inItem, 0) + inBreaks;
     }
-    if (store && !stands) SetPositions(position, place);
+    if (store && !stands) SetPositions(position, place, isNews.has_value());
     return times_->offset + played;
 }
 

@@ -230,8 +230,8 @@ public:
     int64_t Position() const;        // in the inner object, as of the last frame or position
     int64_t PlayPosition() const;    // the same from the in point on, with the breaks before it
     // The time of a frame, of the playing break if there is one, as one in the list. It lies before the item's offset
-    // where an in point lies inside the frame. `store`: it is also where the item is now. `isNews`: see kNewsTag; else
-    // what plays now tells.
+    // where an in point lies inside the frame. `store`: it is also where the item is now. `isNews`: see kNewsTag, for a
+    // frame that is going out; else what plays now tells.
     int64_t ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews = {});
     int64_t GetBreakPosition(int64_t position);    // of a position in the inner object
     // For a frame of a live source: see LiveItemTime.
@@ -310,7 +310,7 @@ private:
     void GoTo(int64_t time);
     bool IsOutside(int64_t time, IZFile& file) const;
     void SetPositions(int64_t position) { SetPositions(position, GetBreakPosition(position)); }
-    void SetPositions(int64_t position, int64_t played);
+    void SetPositions(int64_t position, int64_t played, bool isOfFrame = false);
 
     ComPtr<IUnknown> PreviewObject() override { return inner_.Get(); }
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer) override { return inner_.Get(); }

@@ -65,7 +65,8 @@ TEST(PauseState, CountsStepsAlsoBehindAFlush) {
     PauseState state;
     auto taken = [&] {
         int steps = 0;
-        while (state.TakeStep() == eRS_Step) ++steps;
+        uint64_t turns = 0;
+        while (state.TakeStep(&turns) == eRS_Step) ++steps;
         return steps;
     };
     for (int i = 0; i < 4; ++i) state.Set(0, eRS_Paused);    // the first one begins the pause
@@ -93,6 +94,22 @@ TEST(PauseState, StepsLeadOnFromThePictureThatStands) {
         state.StandAt(7);    // by a thread that hasn't seen that yet
         EXPECT_FALSE(state.Turn().from);
     }
+}
+
+// Its flush comes later.
+TEST(PauseState, WhatIsAskedForBehindASeekIsNothingForThePictureBeforeIt) {
+    PauseState state;
+    uint64_t turns = 0;
+    state.Set(0, eRS_Paused);
+    state.Set(0, eRS_Paused);
+    {
+        const std::function<bool()> isFlushed = [] { return true; };
+        const KeptFrameScope before(isFlushed);
+        state.StandAt(7);
+        EXPECT_EQ(state.TakeStep(&turns), eRS_Paused);
+    }
+    EXPECT_EQ(state.TakeStep(&turns), eRS_Step);
+    EXPECT_FALSE(state.Turn().from);
 }
 
 class Pause : public testing::Test {
