@@ -271,16 +271,18 @@ void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
 
 // What a network or another object sends may stay away, and a disk may give nothing more. After the time that one of
 // its reads has, the list goes on without it, if it has something else to play. Else a feed connects anew as long as it
-// may, and a film waits for its disk. A feed that has a range ends on time.
+// may, and a film waits for its disk. A feed that has a range ends on time. Of one that fell silent while something
+// else interrupted it, its reader knows the time.
 void Conductor::LeaveLostSource(const ItemList::Item& playing) {
     const int64_t stood = list_.owner.Output().CountStood();
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;
     const bool isOver = playing->IsOverAfter(stood);
     if (!isOver && !list_.starter.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
-    const ComPtr<IUnknown> feed = NestedList::SourceOf(playing)->InnerObject();
+    const ItemList::Item feed = NestedList::SourceOf(playing);
     const bool isFilm = !ItemStarter::IsRemote(playing);    // whose reader tells when it is lost
-    if (!isOver && !isFilm && lostLooks_ * kInterval < LimitOf(feed.Get(), target_options::kReadUrlWait)) return;
+    const bool hasStood = lostLooks_ * kInterval >= LimitOf(feed->InnerObject().Get(), target_options::kReadUrlWait);
+    if (!isOver && !isFilm && !hasStood && !ItemStarter::IsSilentTooLong(feed)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;

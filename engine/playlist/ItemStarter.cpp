@@ -785,8 +785,11 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
 
 bool ItemStarter::IsLostOffAir(const Item& background) const {
     if (!IsRemote(background)) return background->Phase() == ePP_Opening || IsLost(background);
-    return ReadinessOf(background) == Readiness::Missing ||
-           SilenceOf(background) > LongestSilence(background).count() * kMillisecond;
+    return ReadinessOf(background) == Readiness::Missing || IsSilentTooLong(background);
+}
+
+bool ItemStarter::IsSilentTooLong(const Item& feed) {
+    return SilenceOf(feed) > LongestSilence(feed).count() * kMillisecond;
 }
 
 bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {

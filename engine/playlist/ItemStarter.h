@@ -156,6 +156,8 @@ public:
     // Off air it has lost its disk or its sender, and would show one last picture until that answers.
     bool IsLostOffAir(const ItemList::Item& background) const;
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
+    // Its sender has said nothing for longer than it may on air.
+    static bool IsSilentTooLong(const ItemList::Item& feed);
     Readiness ReadinessOf(const ItemList::Item& item) const;
     // What is due, as a break or by the clock, isn't there yet, and the list plays on until then: what a network or
     // another object sends up to its first picture, a film by the clock, and any other break that hangs. `late`: for

@@ -37,6 +37,12 @@ void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     frame->FrameTimeSet(&time);
 }
 
+// The sender of a stream has fallen silent.
+bool IsLost(const MediaStatus& status) {
+    const auto signal = static_cast<StreamSignal>(status.signal);
+    return signal == StreamSignal::Lost || signal == StreamSignal::Connecting;
+}
+
 // For a part of a silent frame, without the flags that belong to another one.
 void SetSpan(const ReadyFrame& part, uint32_t clear) {
     Z_TIME time{};
@@ -177,6 +183,7 @@ void Playback::DecodeNext(const Steering& steering) {
         end_ = next.isLast ? End::Reached : End::Ahead;
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
         ready_.push_back(std::move(next));
+        if (!IsLost(source_->Status())) suppliedAt_ = std::chrono::steady_clock::now();
     }
     isUnreadable_ = status == ReadStatus::Unreadable;
     if ((status == ReadStatus::End || isUnreadable_) && !HasEnded())
@@ -456,7 +463,7 @@ bool Playback::DropsFrames() {
     if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
     const MediaStatus status = source_->Status();
     const auto signal = static_cast<StreamSignal>(status.signal);
-    const bool isLost = signal == StreamSignal::Lost || signal == StreamSignal::Connecting;
+    const bool isLost = IsLost(status);
     const bool canStand = signal == StreamSignal::Ahead || signal == StreamSignal::Whole;
     if (canStand || (isHeld_ && !isLost && signal != StreamSignal::Good)) return false;
     const int64_t least = ToRefTime(options_->netBufferMin.Get());
@@ -790,7 +797,7 @@ int Playback::FramesWaiting() {
 
 int64_t Playback::Starves() {
     Hold hold(lock_);
-    return IsStarving() && starvesSince_ ? (std::chrono::steady_clock::now() - *starvesSince_) / ToDuration(1) : 0;
+    return IsStarving() ? (std::chrono::steady_clock::now() - suppliedAt_) / ToDuration(1) : 0;
 }
 
 }    // namespace nolvaret

@@ -63,7 +63,7 @@ public:
     Z_AV_PROPS Format();    // of the first frame
     MediaSource& Source() { return *source_; }
     int FramesWaiting();
-    int64_t Starves();    // 100 ns: for how long a stream has had none
+    int64_t Starves();    // 100 ns: for how long a stream on air has had none, also before it came there
 
 private:
     struct Position {
@@ -136,6 +136,7 @@ private:
     // Of the source: it has no more frames. One that is broken may have a successor, and then tells no end.
     enum class End { Ahead, LeftToSuccessor, Reached, Told } end_ GUARDED_BY(lock_) = End::Ahead;
     bool isUnreadable_ GUARDED_BY(lock_) = false;    // it ended there since its disk gave only errors
+    Deadline suppliedAt_ GUARDED_BY(lock_){};        // the last frame came, but for what a lost stream leaves behind
     bool isBuffered_ GUARDED_BY(lock_) = false;      // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 

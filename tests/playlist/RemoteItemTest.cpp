@@ -317,6 +317,28 @@ TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     }
 }
 
+// It has had its time then, and doesn't get it once more.
+TEST(RemoteItem, GivesWayAtOnceWhenItsSignalWasLostUnderNews) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})),
+                                 false);
+    sender.seconds = 2;
+    sender.forLaterCallers = "no signal";
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> feed = list.Add(sender.Url(), "read_url.max_wait=3000 open_url.max_wait=3600000");
+    list.Add(LongFilm(), Pictures(100, 104));
+    AtPicture(list, 5, [&] {
+        while (sender.Callers() < 2) std::this_thread::yield();    // until it has been silent for 3 s
+    });
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    const std::string news = "change_type=break " + Pictures(0, 9);
+    EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_TRUE(list.Runs().ends_with(" 0-9 100-104")) << list.Runs();
+    EXPECT_LT(std::ranges::count(list.record.Frames(), 9, &Record::Entry::number), 50);
+}
+
 // Nothing else could play, and its sender has an hour to come back.
 TEST(RemoteItem, EndsOnTimeWhileItsSignalIsAway) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
