@@ -21,6 +21,7 @@ namespace {
 constexpr std::chrono::milliseconds kInterval{100};
 constexpr int kLooks = 2, kLooksAtEnd = 3;    // before a step: an end may just be on its way
 constexpr int kTries = 2;
+constexpr int kShortestGap = 5;    // ms: a feed that keeps up gives its next picture sooner
 
 // Whose facts this thread takes. While it waits it may repeat a picture, and a pause end with that.
 thread_local const Conductor* conducting = nullptr;
@@ -243,19 +244,32 @@ bool Conductor::IsQuiet(const ItemList::Item& shown) {
 }
 
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
-// The last picture goes out again until it does, unless the output repeats it by itself.
+// The last picture goes out again until it does, unless the output repeats it by itself. A feed that is sent more
+// slowly than it plays has such a gap behind each picture.
 void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (list_.owner.Output().GetInternalReceiver() > 0) return;    // the list around this one knows what was shown last
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
-    if (quietLooks_ < kLooks || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
-    if (bridges_.exchange(true)) return;
-    list_.Later({}, [this, playing] {
+    if (!IsSilent() && !ItemStarter::AwaitsPacket(playing)) return;
+    if (!QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I() || bridges_.exchange(true)) return;
+    list_.Later({}, [this, playing, isSilent = IsSilent()]() mutable {
         const ComPtr<IUnknown> source = playing->InnerObject();
-        list_.owner.Output().BridgeWhile(
-            source.Get(), [this, playing] { return IsQuiet(playing); },
-            LimitOf(source.Get(), target_options::kReadFileWait));
+        while (std::exchange(isSilent, false) || AwaitGap(playing))
+            list_.owner.Output().BridgeWhile(
+                source.Get(), [this, playing] { return IsQuiet(playing); },
+                LimitOf(source.Get(), target_options::kReadFileWait));
         bridges_ = false;
     });
+}
+
+// False: the feed keeps up, or isn't on air any more.
+bool Conductor::AwaitGap(const ItemList::Item& playing) {
+    const auto end = std::chrono::steady_clock::now() + kInterval;
+    for (int gap = 0; std::chrono::steady_clock::now() < end && !list_.owner.Output().IsStopping();
+         SleepMillisecond()) {
+        gap = IsQuiet(playing) && ItemStarter::AwaitsPacket(playing) ? gap + 1 : 0;
+        if (gap > kShortestGap) return true;
+    }
+    return false;
 }
 
 // Behind news an item may have to be called again, and has no frame yet before which its breaks could come.

@@ -78,6 +78,7 @@ private:
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    bool AwaitGap(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostSource(const ComPtr<CCoZItem>& playing);
     void LeaveSkippedList(const ComPtr<CCoZItem>& playing);

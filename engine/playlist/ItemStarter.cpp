@@ -788,6 +788,13 @@ bool ItemStarter::IsLostOffAir(const Item& background) const {
     return ReadinessOf(background) == Readiness::Missing || IsSilentTooLong(background);
 }
 
+// Another list tells when it has sent last, and sends on time.
+bool ItemStarter::AwaitsPacket(const Item& feed) {
+    const Item source = NestedList::SourceOf(feed);
+    const int64_t silence = source->PlaysOtherObject() ? 0 : SilenceOf(source);
+    return silence > 0 && silence != kEndOfTime;
+}
+
 bool ItemStarter::IsSilentTooLong(const Item& feed) {
     return SilenceOf(feed) > LongestSilence(feed).count() * kMillisecond;
 }

@@ -156,6 +156,8 @@ public:
     // Off air it has lost its disk or its sender, and would show one last picture until that answers.
     bool IsLostOffAir(const ItemList::Item& background) const;
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
+    // A feed on air has given all its pictures, and its reader waits for the next one.
+    static bool AwaitsPacket(const ItemList::Item& feed);
     // Its sender has said nothing for longer than it may on air.
     static bool IsSilentTooLong(const ItemList::Item& feed);
     Readiness ReadinessOf(const ItemList::Item& item) const;

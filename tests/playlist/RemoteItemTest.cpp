@@ -317,6 +317,25 @@ TEST(RemoteItem, GivesWayOnceItsSignalIsLost) {
     }
 }
 
+// Its last picture fills each gap. One that is sent on time has none.
+TEST(RemoteItem, LeavesTheOutputItsRateWhileItIsSentTooSlowly) {
+    // AAC would come in such long parts that it lets ten pictures go at a time.
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .sound = "-c:a mp2"}));
+    for (const bool isSlow : {true, false}) {
+        SCOPED_TRACE(isSlow);
+        const int port = stream_server::FreePort();
+        const stream_server::DatagramSender sender(signal, port, isSlow ? 4 : 2);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add("udp://127.0.0.1:" + std::to_string(port), "network.buffer_min=0.1");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(150);
+        const auto isRepeat = [](const Record::Entry& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; };
+        const auto repeats = std::ranges::count_if(list.record.Frames(), isRepeat);
+        EXPECT_EQ(repeats > 30, isSlow) << repeats;
+    }
+}
+
 // It has had its time then, and doesn't get it once more.
 TEST(RemoteItem, GivesWayAtOnceWhenItsSignalWasLostUnderNews) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})),
