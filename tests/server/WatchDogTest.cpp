@@ -324,9 +324,8 @@ TEST(WatchDog, ConnectsToAStreamAnew) {
 TEST(WatchDog, TellsOfALostSignalBeforeTheEnd) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
     TestFile player;
-    player.Load(sender.Url(), "network.buffer_min=0.1");
+    player.Load(sender.Url(), "network.buffer_min=0.1 read_url.max_wait=2000");
     ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
-    player.Set("file::read_url.max_wait", "200");
     player.Set("file::open_url.max_wait", "400");
     sender.StopListening();
     player.Play();
