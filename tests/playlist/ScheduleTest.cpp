@@ -2520,7 +2520,7 @@ TEST_F(Schedule, ANestedListLeavesOutWhatIsToBeSkipped) {
             list.StartAt(waiting, "20:00:00");
             waiting.As<IZProps>()->PropsSet(u"schedule_waitstart", u"skip");
         }
-        list.listener->onFrame = [&](const Record::Entry& frame) {
+        list.listener->onFrame = [&, which = which](const Record::Entry& frame) {
             if (which == SkippedInAStop && frame.number == 2 && list.State() == eZS_Running)
                 std::async(std::launch::async, [&] { list.file->FilePlayStop(0); }).get();
         };
