@@ -124,6 +124,7 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner &
     InitAttributes();
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) filmShift_ = film->FilmShift_I();
     UpdateRange(PlayRange::Scope::WithPosition);
+    if (Record()->Items().size() > 1) SetPositions(range_.Get().in);    // the object stands where another item is
 }
 
 // Empty attributes, so that a client that lists the properties finds the options.
@@ -271,6 +272,21 @@ bool CCoZItem::IsInOtherList() const {
         const ComPtr<IUnknown> list = Of(holder.Get())->FindList();
         return list && !IsSameObject(list.Get(), own.Get());
     });
+}
+
+// The item that keeps the object open in another list, since it plays there or comes next. A feed is closed all the
+// same: it may have lost its sender, or have to leave its port.
+ComPtr<CCoZItem> CCoZItem::FindHeir() {
+    const std::vector<ComPtr<IUnknown>> items = Record()->Items();
+    if (items.size() < 2 || ItemStarter::IsRemote(this)) return nullptr;
+    const ComPtr<IUnknown> own = FindList();
+    for (const ComPtr<IUnknown>& other : items) {
+        ComPtr<CCoZItem> item = Of(other.Get());
+        const ComPtr<IUnknown> list = item->FindList();
+        const NestedList around(list.As<IZContainerItem_I>());
+        if (around && !IsSameObject(list.Get(), own.Get()) && around->starter.KeepsReady(item)) return item;
+    }
+    return nullptr;
 }
 
 // ---- What it is ----
@@ -795,6 +811,15 @@ void CCoZItem::ReturnTo(double position) {
     SeekInner(position, true);
 }
 
+void CCoZItem::TakeBack() {
+    const std::shared_ptr<ObjectRecord> record = Record();
+    const ComPtr<IZLink_I> last = record->lastOnAir.Get();
+    if (!last || last == QueryFor<IZLink_I>(Identity()) || IsTimedOnAir() || Phase() == ePP_Closed) return;
+    bool isMoved = false;
+    record->cue.ToStart([&] { isMoved = SUCCEEDED(SeekInner(ToSeconds(Position()), true)); });
+    if (isMoved && Position() != range_.Get().in) record->cue.MarkSeeked();
+}
+
 HRESULT CCoZItem::BeginNextPass(double position) {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     if (!film || film->NewsFirst_I(position) != S_OK) return ItemFilePosSet(position);
@@ -986,7 +1011,10 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
     if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
     const ComPtr<IUnknown> receiver = ItemPackerReceiverGet();
-    if (receiver && Record()->Items().size() > 1 && !IsHeldBy(receiver.Get())) {    // it is on air there
+    const bool isOnAirElsewhere = receiver && Record()->Items().size() > 1 && !IsHeldBy(receiver.Get());
+    const ComPtr<CCoZItem> heir = isOnAirElsewhere ? nullptr : FindHeir();
+    if (heir) heir->TakeBack();
+    if (isOnAirElsewhere || heir) {
         if (hasLeft) UnbindInner();
         return S_FALSE;
     }

@@ -173,7 +173,8 @@ public:
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
     // In seconds; negative: where it begins. While it fades into its break, the position waits until that is over.
     HRESULT ItemFilePosSet(double position, bool precise = true);
-    void ReturnTo(double position);            // where it was closed on air; news that have come since play first
+    void ReturnTo(double position);    // where it was closed on air; news that have come since play first
+    void TakeBack();    // to its own place, if another item has played the object since and left it elsewhere
     HRESULT BeginNextPass(double position);    // the same behind its end; see NewsFirst_I
     // The same while it fades out: it goes there when that is over, or on air again before. False: it has no position.
     bool SendTo(double position);
@@ -271,6 +272,7 @@ private:
     void TakeOriginalBack();
     void LeaveOriginal();
     bool IsInOtherList() const;
+    ComPtr<CCoZItem> FindHeir();
     void InitAttributes();
     bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();

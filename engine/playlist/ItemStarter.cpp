@@ -335,6 +335,7 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position, b
     }
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
+    if (from == From::WhereItIs) item->TakeBack();
     // What another object sends runs on while the item waits for its turn.
     const bool isAnew = from == From::Start && item->PlaysOtherObject();
     if (isAnew || from == From::Position) {
@@ -1450,16 +1451,24 @@ void ItemStarter::StandWhile(const std::function<bool()>& goOn) {
 
 bool ItemStarter::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
+// A nested list keeps its slots while it is closed, until its next turn.
+bool ItemStarter::IsAtRest() const {
+    return list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0;
+}
+
 bool ItemStarter::IsNeeded(const Item& item) const {
-    if (item->Record()->startsSoon > 0) return true;
-    // A nested list keeps its slots while it is closed, until its next turn.
-    if (list_.owner.ListState() <= eZS_Closed && list_.owner.Output().GetInternalReceiver() != 0) return false;
+    if (item->Record()->startsSoon > 0 || KeepsReady(item)) return true;
+    const std::vector<Item> coming = IsAtRest() ? std::vector<Item>() : FindComing();
+    return std::ranges::find(coming, item) != coming.end();
+}
+
+bool ItemStarter::KeepsReady(const Item& item) const {
+    if (IsAtRest()) return false;
     const Item current = list_.items.Current();
     for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), reserve_.Get(),
                                list_.items.Background(), list_.play.Missed()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
-    const std::vector<Item> coming = FindComing();
-    return std::ranges::find(coming, item) != coming.end() || list_.breaks.IsPrepared(item);
+    return list_.breaks.IsPrepared(item);
 }
 
 void ItemStarter::PlaylistItemDeactivate(const Item& item, bool hasLeft) {

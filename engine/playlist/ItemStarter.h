@@ -181,6 +181,8 @@ public:
     // From `next` on nothing can play, and yet the list isn't over: it loops, and what others send may come back.
     bool AwaitsSender(const ItemList::Item& next) const;
 
+    // The item, or one that shares its object, plays, comes next or stands in. It takes no lock of the list.
+    bool KeepsReady(const ItemList::Item& item) const;
     // The option "playlist.init_next" above 1 keeps every item open.
     bool KeepsItemsOpen();
 
@@ -201,6 +203,7 @@ private:
     class Behind;
 
     bool IsNeeded(const ItemList::Item& item) const;
+    bool IsAtRest() const;
     int32_t CountItems() const;
     bool PlaysElsewhere(const ItemList::Item& item) const;
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;

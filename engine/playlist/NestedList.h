@@ -14,7 +14,8 @@ class PlaylistParts;
 // around it treats it as it treats that feed or film. It takes the locks of the nested list.
 class NestedList {
 public:
-    explicit NestedList(const ItemList::Item& item);    // empty when the item plays something else
+    explicit NestedList(const ItemList::Item& item);               // empty when the item plays something else
+    explicit NestedList(const ComPtr<IZContainerItem_I>& list);    // or that list, wherever it is
 
     explicit operator bool() const { return list_ != nullptr; }
     PlaylistParts* operator->() const { return list_; }
@@ -70,7 +71,6 @@ public:
     static ItemList::Item SourceOf(ItemList::Item item);
 
 private:
-    explicit NestedList(const ComPtr<IZContainerItem_I>& list);
     static NestedList PlayedIn(PlaylistParts& list);    // what has this one on air, also as a break; or empty
     static ItemList::Item FindBehind(PlaylistParts& list);
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "foundation/AutoObj.h"
 #include "platform/com/Object.h"
 #include "playlist/DiskLook.h"
 #include "playlist/ItemCue.h"
@@ -36,6 +37,7 @@ public:
     std::atomic<int> startsSoon{0};     // counts those that keep it open for that
     std::atomic<uint64_t> delays{0};    // counted: how often its close was put off
     std::atomic<uint64_t> seeks{0};     // counted, so that an end of stream from before a seek is ignored
+    CAutoObj<IZLink_I> lastOnAir;       // of its items: the object stands where that one has left it
 
 private:
     std::vector<ComPtr<IZLink_I>>& In(Role role) { return role == Role::Player ? players_ : owners_; }

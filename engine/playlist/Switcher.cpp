@@ -223,6 +223,7 @@ HRESULT Switcher::Enter(const Item& item) {
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
     item->GoBack();
     item->Record()->cue.MarkOnAir();
+    item->Record()->lastOnAir.AssignQI(item->Identity());
     RepeatShared(item, true);
     // A start that finds nothing to play has no programme for those who play us by name.
     if (item != list_.items.Background()) {

@@ -216,6 +216,107 @@ TEST(NestedPlaylist, GoesFromOneListToAnother) {
     second.record.WaitForEvent("EOF", 3);
 }
 
+struct TwoBlocks : OnePass {
+    ComPtr<IZPlaylist> AddBlock() {
+        ComPtr<IZItem> block;
+        EXPECT_EQ(playlist->PlaylistAdd(nullptr, nullptr, u"playlist", nullptr, block.Put()), S_OK);
+        return block.As<IZPlaylist>();
+    }
+    static ComPtr<IZItem> AddTo(const ComPtr<IZPlaylist>& list, int first, int last) {
+        ComPtr<IZItem> film;
+        list->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, last)), nullptr, film.Put());
+        return film;
+    }
+    static ePlayPhase PhaseOf(const ComPtr<IZItem>& item) { return CCoZItem::Of(item.Get())->Phase(); }
+
+    const ComPtr<IZPlaylist> first = AddBlock(), second = AddBlock();
+};
+
+// The same object in both, or in one of them and in the list around them.
+TEST(NestedPlaylist, PlaysAFilmWholeThatTheListBeforeItHasPlayed) {
+    const struct {
+        const char* what;
+        std::function<void(TwoBlocks&)> fill;
+        const char* runs;
+    } cases[] = {
+        {"it ends one and begins the next",
+         [](TwoBlocks& list) {
+             list.AddTo(list.first, 0, 9);
+             list.second->PlaylistAdd(list.AddTo(list.first, 40, 49).Get(), nullptr);
+         },
+         "0-9 40-49 40-49"},
+        {"it begins both",
+         [](TwoBlocks& list) {
+             list.second->PlaylistAdd(list.AddTo(list.first, 40, 49).Get(), nullptr);
+             list.AddTo(list.first, 0, 9);
+         },
+         "40-49 0-9 40-49"},
+        {"it is added to the next one when it has played",
+         [](TwoBlocks& list) {
+             const ComPtr<IZItem> film = list.AddTo(list.first, 40, 49);
+             list.AddTo(list.first, 0, 9);
+             AtPicture(list, 5, [&list, film] {
+                 int32_t index = 0;
+                 list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
+             });
+         },
+         "40-49 0-9 40-49"},
+        {"the list around them has it next",
+         [](TwoBlocks& list) {
+             list.AddTo(list.first, 0, 9);
+             int32_t index = 1;
+             list.playlist->PlaylistAdd(list.AddTo(list.first, 40, 49).Get(), nullptr, nullptr, &index);
+         },
+         "0-9 40-49 40-49"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TwoBlocks list;
+        c.fill(list);
+        list.AddTo(list.second, 100, 104);
+        EXPECT_EQ(list.Play(), std::string(c.runs) + " 100-104");
+    }
+}
+
+TEST(NestedPlaylist, KeepsAFilmOpenThatIsMovedIntoIt) {
+    const struct {
+        const char* what;
+        std::function<void(TwoBlocks&, IZItem*)> leave;
+        bool isBlock = false;
+    } cases[] = {
+        {"out of the list on air", [](TwoBlocks& list, IZItem* film) { list.first->PlaylistRemove(film); }},
+        {"whose list is removed", [](TwoBlocks& list, IZItem*) { list.playlist->PlaylistRemoveByIndex(0, 0); }},
+        {"a nested list", [](TwoBlocks& list, IZItem* film) { list.first->PlaylistRemove(film); }, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TwoBlocks list;
+        list.AddTo(list.first, 0, 19);
+        ComPtr<IZItem> film;
+        if (c.isBlock) {
+            list.first->PlaylistAdd(nullptr, nullptr, u"playlist", nullptr, film.Put());
+            list.AddTo(film.As<IZPlaylist>(), 60, 69);
+        } else {
+            film = list.AddTo(list.first, 60, 69);
+        }
+        list.AddTo(list.second, 40, 49);
+        list.AddTo(list.second, 100, 104);
+        ePlayPhase phase = ePP_Closed;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number == 45) phase = list.PhaseOf(film);
+            if (frame.number != 5) return;
+            std::async(std::launch::async, [&] {
+                int32_t index = 1;
+                EXPECT_EQ(list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index), S_OK);
+                c.leave(list, film.Get());
+            }).get();
+        };
+        const std::string runs = list.Play();
+        EXPECT_TRUE(runs.ends_with(" 40-49 60-69 100-104")) << runs;
+        EXPECT_NE(phase, ePP_Closed);
+    }
+}
+
 // "openfailed" is fired between the nested list's last step and its end of stream. Its rewind must wait for both.
 TEST(NestedPlaylist, ASlowHandlerDoesntCostItsEnd) {
     const std::string going = MakeFile("going.mp4", ReadWholeFile(MakeClip({.frames = 50})));
