@@ -196,10 +196,8 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     // The file object is found by it too.
     if (const std::string prefix = ReadOption(Tree(), exchange_options::kPrefix); !prefix.empty())
         SetNodeAttribute(ownerRoot_, exchange_options::kPrefix.path, prefix);
-    const bool pushed = GetNodeAttribute(root, "rate_control", false);
     hearing_.last = std::chrono::steady_clock::now();
     hearing_.Begin();
-    SetNodeAttribute(root, exchange_options::kPullMode.path, !pushed);
 
     std::function<bool()> waits;
     if (isOpening)
@@ -219,11 +217,19 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
                    !RateControl::SetsPace(ParseIntOrBool(pace, RateControl::Clock));
     if (ComPtr<IUnknown> lent = LendSender(sender.Get())) sender = std::move(lent);
     const HRESULT hr = Connect(sender, releases);
-    if (SUCCEEDED(hr) && pushed) ListenLater(releases);
+    if (SUCCEEDED(hr)) ListenLater(releases);
     return hr;
 }
 
+// We always pull from another program's sender. It can't tell whether we are on air, and might go as fast as its frames
+// are taken; one that pulls keeps its pace.
 HRESULT CCoZFileSink_I::Connect(const ComPtr<IUnknown>& sender, uint64_t releases) {
+    hearing_.last = std::chrono::steady_clock::now();    // one that hung may have been waited for
+    hearing_.Begin();
+    const auto standIn = sender.As<IZStandIn_I>();
+    const bool isRemote = standIn && !standIn->Sender_I();
+    const bool isPushed = !isRemote && Tree().Get("rate_control", false);
+    SetNodeAttribute(Tree().GetPropsNode(), exchange_options::kPullMode.path, !isPushed);
     const std::string parameters = SaveToStream(Tree().GetPropsNode());
     BStr channel;
     if (HRESULT hr = ReceiverChannelAdd(sender.Get(), channel.Put(), ToUtf16(parameters).c_str()); FAILED(hr))
@@ -247,7 +253,7 @@ void CCoZFileSink_I::ListenSoon() {
 void CCoZFileSink_I::ListenLater(uint64_t releases) {
     QueueWorkAfter(kListenEvery, [this, releases, link = QueryFor<IZLink_I>(Identity())] {
         const ComPtr<IUnknown> self = ComPtr<IUnknown>::Attach(link->LinkedObject_I());
-        if (!self || !IsConnectedSince(releases)) return;
+        if (!self || !IsConnectedSince(releases) || ReadOption(Tree(), exchange_options::kPullMode)) return;
         Listen();
         ListenLater(releases);
     });
@@ -294,8 +300,6 @@ bool CCoZFileSink_I::GoOnWithSuccessor() {
     const ComPtr<IUnknown> successor = FindSuccessor_I();
     if (!successor) return false;
     ReceiverChannelRemove_I(ended.c_str(), false);
-    hearing_.last = std::chrono::steady_clock::now();
-    hearing_.Begin();
     return SUCCEEDED(Connect(successor, releases));
 }
 

@@ -177,6 +177,41 @@ TEST(OtherProgram, ItsLastPictureStandsUntilItIsBack) {
     }
 }
 
+// How far it has come since: its film has so many pictures.
+int CountSince(IUnknown* cam, int before, int length) {
+    ComPtr<IZFrame> shown;
+    WaitUntil([&] { return QueryFor<IZObject>(cam)->ObjectFrameGet(shown.Put(), nullptr) == S_OK; });
+    return (NumberOf(shown.Get()) - before + length) % length;
+}
+
+TEST(OtherProgram, GoesNoFasterWhileAListThatPlaysItShowsAnotherFilm) {
+    constexpr int kLength = 1000, kLate = 25;
+    for (const std::string pace : {"2", "4"})
+        for (const char* how : {"", "rate_control=true"}) {
+            SCOPED_TRACE(pace + how);
+            OtherProgram cam(pace.c_str(), MakeClip({.frames = kLength}));
+            PropertyTree options;
+            const ComPtr<IUnknown> sender = Find(options, "cam");
+            TestList list;
+            list.Set("rate_control", "1");
+            list.Add(MakeClip({.frames = 100, .firstNumber = 2000}));
+            const auto item = list.Add("nolvaret://cam", how).As<IZObject>();
+            ASSERT_EQ(list.Start(), S_OK);
+            WaitUntil([&, state = eZS_Error]() mutable {
+                item->ObjectStateGet(&state);
+                return state == eZS_Running;
+            });
+            const auto begin = std::chrono::steady_clock::now();
+            const int before = CountSince(sender.Get(), 0, kLength);
+            list.record.WaitForFrames(75);
+            const int shown = CountSince(sender.Get(), before, kLength);
+            const std::chrono::duration<double> passed = std::chrono::steady_clock::now() - begin;
+            EXPECT_LE(shown, pace == "2" ? 1 : passed.count() * 25 + kLate);
+            list.record.WaitUntil([](auto& entries) { return entries.back().number < 2000; });
+            WaitUntil([&] { return CountPictures(list.record, 5) > 3; });
+        }
+}
+
 TEST(OtherProgram, IsWaitedForAtItsTurnWhenItIsNewAndHangs) {
     OtherProgram cam;
     PropertyTree options;

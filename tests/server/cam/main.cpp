@@ -5,6 +5,7 @@
 #include <nolvaret/Interfaces.h>
 
 #include <cstdlib>
+#include <string_view>
 #include <thread>
 
 #include "family/decoder/ZDecoderReader.h"
@@ -30,7 +31,8 @@ int main(int count, char** arguments) {
         .join();
     list.As<IZFile>()->FilePlayStart();
     ComPtr<IZFrame> first;
-    if (list.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000") != S_OK || write(kParentLink, "", 1) != 1)
-        return EXIT_FAILURE;
+    const bool waits = std::string_view(arguments[4]) == "2";    // for a player, before its first picture
+    if (!waits && list.As<IZObject>()->ObjectFrameGet(first.Put(), u"max_wait=60000") != S_OK) return EXIT_FAILURE;
+    if (write(kParentLink, "", 1) != 1) return EXIT_FAILURE;
     for (;;) pause();
 }
