@@ -197,14 +197,24 @@ void Conductor::Look() {
 
 bool Conductor::ShowsBackground() { return list_.owner.ListState() == eZS_Stopped && list_.items.Background(); }
 
-// Its last picture stands until its disk answers or its sender is back.
+// Its last picture stands until its disk answers or its sender is back. If it is lost before that is there, bars stand
+// in for it, or the film before the stop would stay on air.
 void Conductor::LookAtBackground() {
     const ItemList::Item background = list_.items.Background();
     if (!background) return;
     CountQuietLooks(background);
     BridgeSilence(background);
-    if (ItemStarter::IsRemote(background) && list_.starter.OpenBackgroundAgain(background))
-        Reconnect(background, [&] { return ShowsBackground() && list_.items.Background() == background; });
+    const auto isShown = [&] { return ShowsBackground() && list_.items.Background() == background; };
+    const auto isLost = [&, &output = list_.owner.Output()] {
+        const bool stands = output.HasPictureOf(background->InnerObject().Get()) && !output.Transition().IsRunning();
+        return !stands && list_.starter.IsLostOffAir(background);
+    };
+    if (isLost()) {
+        ApiHold api(list_.locks, "LookAtBackground");
+        if (api && isShown() && isLost()) list_.background.PutInPlace();
+    } else if (ItemStarter::IsRemote(background) && list_.starter.OpenBackgroundAgain(background)) {
+        Reconnect(background, isShown);
+    }
 }
 
 // This list plays something off air, whose sender may have hung up and been called again.

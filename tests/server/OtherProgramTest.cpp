@@ -212,6 +212,32 @@ TEST(OtherProgram, GoesNoFasterWhileAListThatPlaysItShowsAnotherFilm) {
         }
 }
 
+TEST(OtherProgram, LeavesNoFilmOnAirAsTheBackgroundWhenItHangsJustBeforeAStop) {
+    OtherProgram cam;
+    PropertyTree options;
+    Find(options, "cam");
+    TestList list;
+    list.Set("rate_control", "1");
+    list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://cam", u"read_url.max_wait=1000", nullptr);
+    list.Add(MakeClip({.frames = 100, .firstNumber = 2000}));
+    ASSERT_EQ(list.Start(), S_OK);
+    const auto awaitPicture = [&](int from, int to) {
+        list.record.WaitUntil(
+            [&](auto& entries) { return entries.back().number >= from && entries.back().number < to; });
+    };
+    awaitPicture(2000, 2100);
+    kill(cam.process.Id(), SIGSTOP);
+    list.record.WaitForFrames(list.record.Frames().size() + 10);    // what it has sent before is over
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().event.empty() && entries.back().number == -1; });
+    list.record.WaitForFrames(list.record.Frames().size() + 100);    // it is called again, and that takes long too
+    kill(cam.process.Id(), SIGCONT);
+    awaitPicture(0, 2000);
+    list.record.WaitForFrames(list.record.Frames().size() + 10);
+    const std::vector<int> numbers = Numbers(list.record);
+    EXPECT_THAT(std::vector(numbers.end() - 10, numbers.end()), testing::Each(testing::Ge(0)));
+}
+
 TEST(OtherProgram, IsWaitedForAtItsTurnWhenItIsNewAndHangs) {
     OtherProgram cam;
     PropertyTree options;
