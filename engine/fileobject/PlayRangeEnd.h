@@ -7,6 +7,9 @@ namespace nolvaret {
 
 inline constexpr double kMargin = 0.003;    // seconds: a rounded time still falls into its frame
 
+// Where a range ends for its pictures. In a shorter one the margins at both ends would leave none.
+inline double EndForPictures(double in, double out) { return std::max(out, in + 2 * kMargin); }
+
 // The place of the last picture before an out point, in seconds: the one that begins there doesn't play.
 inline double LastPlace(double in, double out) { return std::max(out - kMargin, in); }
 

@@ -166,8 +166,8 @@ int32_t ItemList::FirstOfPass() const {
 
 double ItemList::OutPoint() const {
     const double in = in_.Get(), out = out_.Get();
-    if (out < 0) return duration_ > 0 ? std::max(ToSeconds(duration_) + out, in + kMargin) : 0;
-    return out > in ? out : 0;
+    if (out < 0) return duration_ > 0 ? EndForPictures(in, ToSeconds(duration_) + out) : 0;
+    return out > in ? EndForPictures(in, out) : 0;
 }
 
 int64_t ItemList::TimeBeforeOut(const Item& item) const {

@@ -48,6 +48,7 @@ TEST(NestedPlaylist, TakesMarksAndLoopAsAFilmDoes) {
         for (const auto& [params, runs] : {std::pair("in=0.4 out=0.8", "10-19"),
                                            {"in=00:00:00:10 out=-1.2", "10-19"},
                                            {"in=0.4 out=0.2", "10-49"},
+                                           {"in=0.4 out=0.401", "10"},
                                            {"in=0.4 out=0.8 loop=true", "10-19 10-19 10-19"},
                                            {"in=1.6 loop=true", "40-49 40-49 40-49"}}) {
             SCOPED_TRACE(params);
