@@ -112,6 +112,7 @@ public:
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
     bool FilmIsTold_I() override;
+    bool FilmIsChanging_I() override { return comingTargets_ > 0; }
     FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----

@@ -71,6 +71,7 @@ struct IZOwnFilm_I : IUnknown {
     // The object has started, and a handler of that event runs on the calling thread, or for more than a second. Any
     // thread may ask; it never waits.
     virtual bool FilmIsTold_I() = 0;
+    virtual bool FilmIsChanging_I() = 0;      // a client is just giving it another target. Any thread; it never waits
     virtual FilmSupply FilmSupply_I() = 0;    // any thread may ask; it never waits
     // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;

@@ -340,6 +340,11 @@ bool CCoZItem::HasWaitingTarget() const {
     return film && film->FilmHasNext_I() == S_OK;
 }
 
+bool CCoZItem::GetsTarget() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->FilmIsChanging_I();
+}
+
 bool CCoZItem::HasToldStart() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film && film->FilmIsTold_I();

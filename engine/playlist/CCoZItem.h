@@ -130,6 +130,7 @@ public:
     void FilmBegins(bool isAnew);                                        // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);             // before a position ends what interrupts it
     void PrepareWaitingTarget(const std::function<bool()>& isWanted);    // before GoesOnBehindItsEnd
+    bool GetsTarget() const;                                             // see FilmIsChanging_I
     bool HasToldStart() const;                                           // see FilmIsTold_I
     bool EndsAgain() const;                                              // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.

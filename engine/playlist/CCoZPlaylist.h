@@ -72,6 +72,7 @@ public:
     HRESULT FilmHasNext_I() override { return list_.play.HasMoreBehindEnd() ? S_OK : S_FALSE; }
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
     bool FilmIsTold_I() override { return false; }
+    bool FilmIsChanging_I() override { return false; }
     FilmSupply FilmSupply_I() override { return FilmSupply::Comes; }
     HRESULT FilmNext_I(bool) override;
     void NextPrepare_I(const std::function<bool()>&) override {}

@@ -725,7 +725,11 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     // What comes from a network has ended, or has lost its sender while it stood. What was only stopped goes on.
     eZState state = eZS_Closed;
     if (IsRemote(item)) item->ObjectStateGet(&state);
-    if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) item->RestItem();
+    if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) {
+        // A client's target is just coming there, or has come since: a close would end it. The next look tries again.
+        if (item->GetsTarget() || IsOpen(item)) return E_ABORT;
+        item->RestItem();
+    }
     if (from == From::Start && waits) from = From::WhereItIs;
     StampFilm(item);
     HRESULT hr = TryStart(item, from, position);

@@ -5,6 +5,7 @@
 #include "exchange/SenderList.h"
 #include "exchange/UniqueNames.h"
 #include "platform/link/UserFolder.h"
+#include "tests/decoder/StreamServer.h"
 #include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
@@ -563,6 +564,28 @@ TEST(PlaylistRelay, GivesWayToNewsWhenItsListHasGone) {
     for (eZState state = eZS_Running; state != eZS_Error; SleepMillisecond()) relay->FileStateGet(&state, nullptr);
     EXPECT_EQ(relay->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(200, 204))), S_OK);
     list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 204, &Record::Entry::number) > 0; });
+}
+
+// That list is called again every 200 ms meanwhile.
+TEST(PlaylistRelay, GivesWayToNewsThatOpenSlowlyWhenItsListHasEnded) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    const stream_server::Server news("", false, [&](const std::string&) {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        return "HTTP/1.1 200 OK\r\n\r\n" + signal;
+    });
+    OnePass cam;
+    TestList list;
+    cam.Set("rate_control", "1");
+    cam.Add(LongFilm(), Pictures(0, 24));
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("loop", "true");
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> relay = list.Add("nr" + AddressOf(cam));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(5);
+    cam.record.WaitForEvent("EOL");
+    ASSERT_EQ(relay->FileNameSet(BStr(news.Url("http")), u"change_type=break"), S_OK);
+    list.record.WaitUntil([](auto& entries) { return std::ranges::count(entries, 320, &Record::Entry::number) > 0; });
 }
 
 // What plays is a film of that list, which stays open for its next pass.
