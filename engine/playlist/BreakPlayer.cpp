@@ -293,6 +293,7 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
     // The break that is left starts from its beginning the next time, also when a stop has left it in the middle.
     if (const Item left = list_.GetPlayingItem(); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
+    if (list_.owner.ListState() == eZS_Running) list_.scheduledStarts.TakeStart(item);
     MoveTo(item, point);
     if (!point.item) {
         const ItemStarter::Entry entry(list_.starter, item);    // the commands there act on it
@@ -311,6 +312,7 @@ void BreakPlayer::Resume() {
         owner->SetActive(nullptr);
         Fire(owner, stopped, "error-start");
     }
+    if (owner->PlayPosition() == 0) list_.scheduledStarts.TakeStart(owner);
     const Arrival arrival = RunDue(owner, Occasion::ListStart);
     if (arrival.first) owner->SetActive(arrival.first.Get());
 }

@@ -200,6 +200,18 @@ std::vector<BreakList::Entry> ScheduledStarts::FindBreaksOfItsTime(const Item& i
     return breaks;
 }
 
+// The schedule has them only while the item is on air, and would miss those that come with it.
+void ScheduledStarts::MakeBreaksDue(const Item& item) {
+    for (const BreakList::Entry& due : FindBreaksOfItsTime(item))
+        if (list_.scheduler.TakeRun(due.item.Get())) item->Breaks().MakeDue(due.item);
+}
+
+void ScheduledStarts::TakeStart(const Item& item) {
+    if (!item->Times().leads || !list_.scheduler.IsDue(item.Get())) return;
+    list_.scheduler.TakeRun(item.Get());
+    MakeBreaksDue(item);
+}
+
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const Item item = EntryItem(entry);
     if (item->IsCommand()) return nullptr;
@@ -328,10 +340,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
     const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
-    // The schedule has its breaks only while it is on air, and would miss those that come with it.
-    if (!list_.IsPlaying() || item != list_.items.Current())
-        for (const BreakList::Entry& due : FindBreaksOfItsTime(item))
-            if (list_.scheduler.TakeRun(due.item.Get())) item->Breaks().MakeDue(due.item);
+    if (!list_.IsPlaying() || item != list_.items.Current()) MakeBreaksDue(item);
     const uint64_t orders = list_.play.Orders();
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
     const Item current = list_.items.Current();    // another one when the item can't be opened

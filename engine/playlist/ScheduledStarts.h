@@ -22,6 +22,9 @@ public:
     // A command is executed. Any other item goes on air from its start, in one step, also when the list is stopped or
     // plays inside another one. Z_E_INDEX: it isn't in the list.
     HRESULT SchedulerPosSet_I(IZItem* item, const StartTime& due) override;
+    // Inside a step that begins the item. If its time has come and the scheduler hasn't seen that yet, as when the
+    // clock has just been set, this is its start, and its breaks of that time come with it.
+    void TakeStart(const ItemList::Item& item);
     // Of the items that have this time, which has come at that moment, the one that starts: what the list would have
     // come to next. So in a list of several days each has its turn.
     ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true);
@@ -55,6 +58,7 @@ private:
     Place PlaceAt(int64_t moment);
     Place FindPlace(int64_t moment) const;
     bool IsLeftOut(const ItemList::Item& item) const;
+    void MakeBreaksDue(const ItemList::Item& item);    // those of its time
     bool LeaveToList(const ItemList::Item& item) const;
     bool GoesOn() const;
     void LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index);

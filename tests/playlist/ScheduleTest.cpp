@@ -2190,6 +2190,35 @@ TEST_F(Schedule, AClockSetForwardsStartsTheLastItemThoughOneIsInANestedList) {
     }
 }
 
+// Before the scheduler has seen that.
+TEST_F(Schedule, AnItemBeginsOnceThoughTheListComesToItAsTheClockIsSet) {
+    for (const std::string place : {"in the list", "in a nested list", "once more"}) {
+        SCOPED_TRACE(place);
+        const bool repeats = place == "once more";
+        ScheduledPass list;
+        list.FreezeClock("12:59:59.500");
+        list.Set("loop", repeats ? "true" : "false");
+        if (!repeats) list.AddPictures(0, 5);
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        if (place == "in a nested list") list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+        const ComPtr<IZItem> film = list.AddPictures(100, 115);
+        list.playlist = outer;
+        ComPtr<IZItem> advert;
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(MakeClip({.frames = 250})), u"in=8 out=8.2", advert.Put());
+        for (const ComPtr<IZItem>& item : {advert, film}) list.StartAt(item, "13:00:00");
+        ComPtr<IZFrame> frame;    // the schedule opens it
+        while (FAILED(advert.As<IZObject>()->ObjectFrameGet(frame.Put(), u"max_wait=0"))) std::this_thread::yield();
+
+        list.listener->onEvent = [&, isSet = false](const std::string& event) mutable {
+            if (event == "EOF" && !std::exchange(isSet, true)) list.SetClock("13:00:01");
+            if (event == "break-done") list.Set("loop", "false");
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), repeats ? "100-114 200-204 100-114" : "0-4 200-204 100-114");
+    }
+}
+
 TEST_F(Schedule, DoesNotSkipBackInAListThatEnds) {
     Set("loop", "false");
     Set("object::schedule_waitstart", "skip");
