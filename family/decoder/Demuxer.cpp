@@ -1329,8 +1329,9 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
                 return ReadStatus::Ok;
             }
             if (until != kNoTime && !queues_[streamIndex].isWanted) return ReadStatus::Nothing;
-            const bool isPicture = info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_VIDEO;
-            if (until != kNoTime && isPicture && newestSound_ > until && LacksPictures(queues_[streamIndex]))
+            const bool isAhead = streamIndex != main_ && queues_[streamIndex].newest > until;
+            if (until != kNoTime && IsVideo(streamIndex) && newestSound_ > until &&
+                (isAhead || LacksPictures(queues_[streamIndex])))
                 return ReadStatus::Nothing;
             if (ended_) return ReadStatus::End;
             if (IsPassed(queues_[streamIndex], until)) return ReadStatus::Nothing;
@@ -1352,7 +1353,8 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
 bool Demuxer::IsSilent(int streamIndex) {
     Hold hold(lock_);
     if (!isNetwork_ || leavesOutLate_) return false;
-    const auto end = std::chrono::steady_clock::now() + kLongestHeld;
+    auto end = std::chrono::steady_clock::now();
+    if (streamIndex == main_) end += kLongestHeld;    // one that is to join in holds up nothing
     const Steps::WaitsForData waits;
     for (;;) {
         Queue& queue = queues_[streamIndex];

@@ -196,7 +196,10 @@ void SpanReader::TakeLatePictures() {
         lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
         if (FAILED(lost_->Open(*options_))) return EndLatePictures();
     }
-    for (int i = 0; !back_.picture || back_.isTorn || (back_.time != kNoTime && back_.time < next - half); ++i) {
+    // Torn ones are passed over in their time: the sound mustn't wait for the whole one behind them.
+    for (int i = 0; !back_.picture || (back_.isTorn && back_.time <= next + half) ||
+                    (back_.time != kNoTime && back_.time < next - half);
+         ++i) {
         if (i == kMostAtOnce) return;
         const ReadStatus status = lost_->Next(&back_, next);
         if (status == ReadStatus::End) return EndLatePictures();

@@ -433,10 +433,15 @@ TEST(Stream, AnEncoderMayBeginAgainWithOtherTimes) {
 
 // A camera has failed, and its microphone hasn't. The last picture stands, and pictures that come again are in sync.
 TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
-    for (const double back : {0.7, 2.0}) {
-        SCOPED_TRACE(back);
-        const std::string film = ReadWholeFile(
-            MakeClip({.name = "blind.ts", .frames = 250, .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
+    const struct {
+        double back;
+        std::string keys;    // the distance between key frames; there is none behind the first of 250
+        int least, most;     // pictures during which the last one stands
+    } cases[] = {{0.7, "25", 75, 130}, {2.0, "25", 75, 240}, {0.6, "250", 150, 240}};
+    for (const auto& [back, keys, least, most] : cases) {
+        SCOPED_TRACE(std::to_string(back) + " " + keys);
+        const std::string film = ReadWholeFile(MakeClip(
+            {.name = "blind.ts", .frames = 250, .video = "-c:v libx264 -preset ultrafast -b:v 2M -g " + keys}));
         Server server(Without(kPictures, film, 0.3, back), false);
         server.seconds = 1;
         Player player(server.Url(), "network.buffer_min=0.1");
@@ -452,8 +457,8 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
             EXPECT_TRUE(std::abs(frames[i].number - i) < 2 || frames[i].number == frames[i - 1].number) << i;
             stood += std::abs(frames[i].number - i) >= 2;
         }
-        EXPECT_GT(stood, 75);
-        EXPECT_LT(stood, back < 1 ? 130 : 240);
+        EXPECT_GT(stood, least);
+        EXPECT_LT(stood, most);
         const std::vector<int16_t>& sound = player.receiver->sound;
         for (int second = 0; second < 9; ++second) {
             const auto begin = sound.begin() + second * 2 * 48000;
