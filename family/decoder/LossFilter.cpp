@@ -35,7 +35,8 @@ bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream&
 }
 
 // FFmpeg marks the picture before the one that was cut off. It counts the packets of a transport stream only up to 16,
-// and so misses some losses; H.264 counts its pictures too.
+// and so misses some losses; H.264 counts its pictures too, mostly up to 16 as well. So where one was cut off before a
+// long step, those behind it are missing whatever their count says.
 bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream) {
     const bool isFar = last_ != kNoTime && time - last_ > std::max(kLongestInRow, 3 * stream.FrameDuration());
     last_ = time;
@@ -44,7 +45,8 @@ bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStrea
     const bool isInRow = !before || !number_ || number_->isFresh || number_->own == before->next || isSecondField;
     const bool isReference = !number_ || number_->next != number_->own;
     const bool wasMarked = std::exchange(wasMarked_, packet.flags & AV_PKT_FLAG_CORRUPT);
-    if (!isInRow || (wasMarked && (isFar || isReference))) {
+    const bool wasCutOff = std::exchange(wasCutOff_, wasMarked);
+    if (!isInRow || (wasMarked && isReference) || (isFar && (wasMarked || wasCutOff))) {
         isWhole_ = false;
         renewal_ = {};
         wholeFrom_ = kNoTime;

@@ -17,7 +17,7 @@ private:
     bool IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream);
 
     int64_t last_ = kNoTime;
-    bool wasMarked_ = false;
+    bool wasMarked_ = false, wasCutOff_ = false;    // the last picture
     PictureCount count_;
     std::optional<PictureNumber> number_;    // of the last picture
 

@@ -637,6 +637,46 @@ TEST(Stream, ALostPacketIsNeverSeen) {
     }
 }
 
+// So many pictures are lost that H.264's count of them, up to 16, goes on behind the loss. The sound is sent all the
+// time.
+TEST(Stream, ALostSecondIsNeverSeen) {
+    // Each second picture isn't counted, since no other refers to it.
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "counted.ts",
+                  .frames = 150,
+                  .video = "-vf noise=alls=12:allf=t -pix_fmt yuv420p -b:v 2M -c:v libx264 -preset veryfast -g 100 "
+                           "-bf 1 -x264-params b-adapt=0:scenecut=0"}));
+    const auto play = [](const std::string& sent) {
+        Server server(sent);
+        Player player(server.Url());
+        player.receiver->keepsFrames = true;
+        return player.PlayToEnd();
+    };
+    const std::vector<Taken> whole = play(film);
+    ASSERT_EQ(whole.size(), 150u);
+    constexpr size_t kPacket = 188;
+    std::vector<size_t> pictures;    // where each begins, in the order of decoding
+    for (size_t at = 0; at < film.size(); at += kPacket)
+        if (IdOf(film, at) == kPictures && film[at + 1] & 0x40) pictures.push_back(at);
+    const auto count = [&](size_t picture) { return film[pictures[picture] + 3] & 15; };
+    for (size_t first : {21, 31, 41}) {
+        while (count(first) == count(first + 32)) first += 2;    // then nothing tells of the loss
+        SCOPED_TRACE(first);
+        std::string sent;
+        for (size_t at = 0; at < film.size(); at += kPacket)
+            if (IdOf(film, at) != kPictures || at < pictures[first] || at >= pictures[first + 32])
+                sent.append(film, at, kPacket);
+        const std::vector<Taken> frames = play(sent);
+        ASSERT_EQ(frames.size(), 150u);
+        for (int i = 0; i < 150; ++i) {
+            const int number = frames[i].number;
+            ASSERT_TRUE(number >= 0 && number <= i) << i;
+            EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[number])) << i;
+        }
+        EXPECT_EQ(frames.back().number, 149);
+    }
+}
+
 // Its sender plays one film after another, and each encoder counts its pictures in its own way.
 TEST(Stream, AnotherFilmIsWholeFromItsStart) {
     std::string sent;
