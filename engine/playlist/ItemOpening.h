@@ -90,6 +90,14 @@ public:
         state_.since = state_.began;
         return true;
     }
+    // The try under way has only now got what another item had kept from it.
+    void BeginAnew() {
+        Hold hold(lock_);
+        if (!state_.isUnderWay) return;
+        state_.since = state_.began = Clock::now();
+        state_.ended = Clock::time_point();
+        state_.hasFailed = state_.isReported = false;
+    }
     // Behind Begin: what is to be opened.
     void SetFilm(const std::optional<FileStamp>& film) {
         Hold hold(lock_);

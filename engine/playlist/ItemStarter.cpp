@@ -604,6 +604,7 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
         return IsOpening(item);
     }
     if (!IsRemote(item)) return item->IsBreak() && IsHung(item);
+    if (AwaitsPort(item)) return false;
     if (ReadinessOf(item) != Readiness::Missing) {
         const Item source = NestedList::SourceOf(item);    // a nested list may start it only at its turn
         return late < kLongestFill.count() * kSecond && source->Phase() == ePP_Running &&
@@ -733,7 +734,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     if (from == From::Start && waits) from = From::WhereItIs;
     StampFilm(item);
     HRESULT hr = TryStart(item, from, position);
-    // On a busy machine what comes later may be called again before this has its port.
+    // What comes later may be called again before this has its port.
     while (hr == Z_E_BUSY && item->TakePort(ToUtf8(item->Path()))) hr = TryStart(item, from, position);
     // The step that wants it there seeks it again. Another one may come instead.
     if (from == From::Position) item->Record()->cue.MarkMoved();
@@ -884,6 +885,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
             const bool isRunning = nested && nested->owner.ListState() > eZS_Closed;
             if (isRunning && from == From::Position && readiness == Readiness::Closed) break;
             behind.isTurn = inTurn || playTime < 0;
+            const Due due(*this, item);
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (ReadinessOf(item) < Readiness::Closed) break;
         }
@@ -895,6 +897,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         ItemStarter& starter;
         const Item& item;
         const AwaitedObject awaited{item->Record()};
+        const Due due{starter, item};
         ~Opened() { starter.KeepOpenAWhile(item); }
     } opened{*this, item};
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
@@ -1101,52 +1104,68 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
 
 bool ItemStarter::TakePort(IUnknown* object, std::string_view target) {
     if (ListLocks::IsInAnyStep()) return false;
-    Item item, next;
+    Item item;
+    std::vector<Item> others;
     {
         ListHold hold(list_.locks, LockMode::Read, "TakePort");
         if (!hold) return false;
         item = list_.items.FindListItem(object);
-        next = list_.items.Next();
+        others = list_.items.Items();
     }
-    const bool isSooner = item && (item == WithoutCommand(list_.items.Current()) || item->Record()->startsSoon > 0);
-    if (!isSooner || !next || next == item) return false;
-    bool hasLeft = LeavePort(next, target);
-    for (const BreakList::Entry& entry : next->Breaks().Entries()) hasLeft |= LeavePort(entry.item, target);
+    if (!item) return false;
+    const Item due = due_.Get();
+    auto rankOf = [&](const Item& other) {
+        if (other == due) return 3;
+        if (other == WithoutCommand(list_.items.Current())) return 2;
+        return other->Record()->startsSoon > 0 ? 1 : 0;
+    };
+    bool hasLeft = false;
+    for (const Item& other : others) {
+        if (rankOf(other) < rankOf(item)) hasLeft |= LeavePort(other, target, item == due);
+        for (const BreakList::Entry& entry : other->Breaks().Entries()) {
+            const bool isLater = other == item ? list_.switcher.IsOnAir(entry.item) : rankOf(other) < rankOf(item);
+            if (isLater) hasLeft |= LeavePort(entry.item, target, item == due);
+        }
+    }
+    if (hasLeft) item->Record()->opening.BeginAnew();
     return hasLeft;
 }
 
-// It is called again until its turn, as if its sender had hung up.
-bool ItemStarter::LeavePort(const Item& item, std::string_view target) {
-    if (const NestedList nested(item); nested) {
-        const Item source = nested.Source();
-        return source && nested->starter.LeavePort(source, target);
+bool ItemStarter::HasPort(const Item& item, std::string_view target) {
+    if (const NestedList nested(item); nested) {    // one that has ended with a feed may begin otherwise
+        ListHold hold(nested->locks, LockMode::Read, "HasPort");
+        return hold &&
+               std::ranges::any_of(nested->items.Items(), [&](const Item& inside) { return HasPort(inside, target); });
     }
-    if (item->IsCommand() || !SharePort(ToUtf8(item->Path()), target)) return false;
-    ItemOpening& opening = item->Record()->opening;
-    const bool hasPort = item->Phase() > ePP_Closed || opening.Get().isUnderWay;
-    if (!hasPort || PlaysElsewhere(item) || list_.switcher.IsOnAir(item)) return false;
-    opening.Note(Z_E_BUSY);    // first: it isn't called again at once
-    RestItem(item, false);
+    return !item->IsCommand() && SharePort(ToUtf8(item->Path()), target) &&
+           (item->Phase() > ePP_Closed || item->Record()->opening.Get().isUnderWay);
+}
+
+// It is called again until its turn, as if its sender had hung up. The last picture of what is on air stands.
+bool ItemStarter::LeavePort(const Item& item, std::string_view target, bool alsoOnAir) {
+    const bool isOnAir = list_.switcher.IsOnAir(item);
+    if ((isOnAir && !alsoOnAir) || PlaysElsewhere(item) || !HasPort(item, target)) return false;
+    if (const NestedList nested(item); nested && !isOnAir) {
+        const Item source = nested.Source();
+        return source && nested->starter.LeavePort(source, target, alsoOnAir);
+    }
+    item->Record()->opening.Note(Z_E_BUSY);    // first: it isn't called again at once
+    const ClosingScope closing({item->InnerObject()});
+    item->RestItem();
     return true;
 }
 
-// What plays is over, and its last picture stands.
-bool ItemStarter::HoldsPortOf(const Item& next) const {
-    const Item ended = list_.GetPlayingItem();
-    if (next->Record()->opening.Get().result != Z_E_BUSY || !ended || ended == next) return false;
-    return IsRemote(ended) || ended->IsPlaylistItem();    // a list that has ended with a feed may begin otherwise
-}
-
-void ItemStarter::TakePortOver(const Item& next) {
-    RestItem(list_.GetPlayingItem(), false);
-    next->Record()->opening.Forget();
-    OpenOnPool(next, requests_);
+bool ItemStarter::AwaitsPort(const Item& item) const {
+    const Item feed = NestedList::SourceOf(item), playing = list_.GetPlayingItem();
+    return feed->Record()->opening.Get().result == Z_E_BUSY && playing && playing != item &&
+           HasPort(playing, ToUtf8(feed->Path()));
 }
 
 void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
+    const Due due(*this, next, !due_.Get());    // a client may be calling for another one
     const auto turn = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point lookAt{}, missingAt = turn;
-    bool waits = true, isOpening = false, hasPort = false;
+    bool waits = true, isOpening = false;
     auto goOn = [&] {
         if (isOver()) return false;
         const auto now = ItemOpening::Clock::now();
@@ -1154,20 +1173,15 @@ void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& i
         missingAt = now;
         ItemOpening& opening = next->Record()->opening;
         if (now < lookAt && opening.Get().isUnderWay == isOpening) return waits;
-        waits = (hasPort || !HoldsPortOf(next)) && IsWorthWaiting(next, turn);
+        waits = IsWorthWaiting(next, turn);
         isOpening = opening.Get().isUnderWay;
         lookAt = ItemOpening::Clock::now() + kLookAgain;
         return waits;
     };
-    do {    // twice if a try that was under way finds the port taken
-        hasPort = HoldsPortOf(next);
-        if (hasPort) TakePortOver(next);
-        lookAt = {};
-        // A sender that is gone may say so before the pictures on their way are over: another item follows at once.
-        const bool hasOther = CanPlayFrom(next);
-        while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
-        RepeatWhile(goOn);
-    } while (!hasPort && !isOver() && HoldsPortOf(next));
+    // A sender that is gone may say so before the pictures on their way are over: another item follows at once.
+    const bool hasOther = CanPlayFrom(next);
+    while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
+    RepeatWhile(goOn);
 }
 
 // The last picture, unless the list pauses at an end, which repeats it too.

@@ -167,8 +167,10 @@ public:
     bool IsOnItsWay(const ItemList::Item& item, int64_t late, bool isDueNow);
 
     // Only one item at a time can have the port of a datagram feed. `object`, an item or what plays in one, needs that
-    // of `target`: the next item waits without it, unless that comes sooner. True: it had it.
+    // of `target`: an item that comes later waits without it. So does what is on air, once the turn of this one has
+    // come. True: it had it.
     bool TakePort(IUnknown* object, std::string_view target);
+    bool AwaitsPort(const ItemList::Item& item) const;    // which what is on air has until then
 
     // What another list has on air stays there, and a copy plays here. False: there can be none, as of a live source.
     bool LeaveToOthers(const ItemList::Item& item) const;
@@ -201,6 +203,7 @@ public:
 
 private:
     class Behind;
+    class Due;
 
     bool IsNeeded(const ItemList::Item& item) const;
     bool IsAtRest() const;
@@ -243,9 +246,8 @@ private:
     std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner, bool atItsTime = false) const;
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
-    bool HoldsPortOf(const ItemList::Item& next) const;
-    void TakePortOver(const ItemList::Item& next);
-    bool LeavePort(const ItemList::Item& item, std::string_view target);
+    static bool HasPort(const ItemList::Item& item, std::string_view target);
+    bool LeavePort(const ItemList::Item& item, std::string_view target, bool alsoOnAir);
     void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
     bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
                           From from = From::Start);
@@ -265,6 +267,7 @@ private:
     std::atomic<std::chrono::steady_clock::time_point> heldSince_{kNotHeld};    // the list, by them
     CAutoObj<CCoZItem> reserve_;    // plays if the next item doesn't open in time
     CAutoObj<CCoZItem> entering_;
+    CAutoObj<CCoZItem> due_;    // its turn has come, or a client calls for it, and it may still have to be opened
 };
 
 class ItemStarter::Entry {
@@ -278,6 +281,20 @@ public:
 private:
     CAutoObj<CCoZItem>& entering_;
     const ItemList::Item outer_;
+};
+
+class ItemStarter::Due {
+public:
+    Due(ItemStarter& starter, const ItemList::Item& item, bool counts = true) : due_(starter.due_), item_(item) {
+        if (counts) due_ = item;
+    }
+    ~Due() { due_.ReleaseIf(item_); }    // else another one has come since
+    Due(const Due&) = delete;
+    Due& operator=(const Due&) = delete;
+
+private:
+    CAutoObj<CCoZItem>& due_;
+    const ItemList::Item item_;
 };
 
 class ItemStarter::Move {

@@ -285,9 +285,10 @@ HRESULT ScheduledStarts::Play(Start start) {
         });
         return S_OK;
     }
-    const bool isClosed =
-        item->IsCommand() ? list_.starter.MustOpen(item)    // what it leads to
-                          : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.MustOpenFirstBreak(item, true);
+    const bool isClosed = item->IsCommand()
+                              ? list_.starter.MustOpen(item)    // what it leads to
+                              : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.AwaitsPort(item) ||
+                                    list_.starter.MustOpenFirstBreak(item, true);
     return kind != StartTime::Break && isClosed ? OpenAndPlay(start) : PlayOpen(start);
 }
 

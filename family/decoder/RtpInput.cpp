@@ -40,6 +40,14 @@ std::span<const uint8_t> PayloadOf(std::span<const uint8_t> packet) {
     return head < end ? packet.subspan(head, end - head) : std::span<const uint8_t>();
 }
 
+// FFmpeg doesn't tell why it can't receive RTP. A plain connection tells that another one has the port.
+bool IsPortTaken(const std::string& url, const AVIOInterruptCB& cancelled) {
+    AVIOContext* port = nullptr;
+    const int error = avio_open2(&port, ("udp" + url.substr(3)).c_str(), AVIO_FLAG_READ, &cancelled, nullptr);
+    avio_closep(&port);
+    return error == AVERROR(EADDRINUSE);
+}
+
 }    // namespace
 
 // ---- Their order ----
@@ -75,6 +83,7 @@ std::unique_ptr<RtpInput> RtpInput::Open(const std::string& url, const AVIOInter
     AVIOContext* connection = nullptr;
     *error = avio_open2(&connection, url.c_str(), AVIO_FLAG_READ, &cancelled, &taken);
     av_dict_free(&taken);
+    if (*error == AVERROR(EIO) && IsPortTaken(url, cancelled)) *error = AVERROR(EADDRINUSE);
     if (*error < 0) return nullptr;
     std::unique_ptr<RtpInput> input(new RtpInput(connection));
     *error = input->AwaitPacket();

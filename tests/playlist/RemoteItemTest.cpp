@@ -1126,6 +1126,36 @@ TEST(RemoteItem, TakesThePortOverFromTheOneBeforeIt) {
     EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
 }
 
+// The film behind its second place would play instead.
+TEST(RemoteItem, TakesThePortFromWhatIsOnAir) {
+    const Patience patience;
+    for (const std::string scheme : {"udp", "rtp"}) {
+        SCOPED_TRACE(scheme);
+        const int port = stream_server::FreePort();
+        const std::optional<uint16_t> rtp = scheme == "rtp" ? std::optional<uint16_t>(5) : std::nullopt;
+        stream_server::DatagramSender sender(SignalToJoin(), port, 4, rtp);
+        const std::string url = scheme + "://127.0.0.1:" + std::to_string(port);
+        const TestClock clock;
+        OnePass list;
+        list.Add(url);
+        list.Add(LongFilm());
+        const auto second = list.Add(url, "out=1");
+        ASSERT_TRUE(second);
+        list.Add(LongFilm(), Pictures(0, 9));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        if (scheme == "udp") {
+            EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
+        } else {
+            EXPECT_EQ(ScheduledList::StartAt(second, "12:01:00"), S_OK);
+            TestClock::Set(Today("12:00:59.500"));
+        }
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Count("EOF"), 2) << list.Runs();
+        EXPECT_EQ(list.Count("openfailed 0x800700AA"), 0);
+    }
+}
+
 // That one is open first, and waits. What comes on air before it needs the port sooner.
 TEST(RemoteItem, TakesThePortFromTheNextItem) {
     const Patience patience;
