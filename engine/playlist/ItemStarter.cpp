@@ -3,6 +3,7 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
+#include <filesystem>
 
 #include "exchange/Relay.h"
 #include "fileobject/CCoZFile.h"
@@ -43,8 +44,12 @@ constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has ope
 constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
 constexpr std::chrono::seconds kLastLook{2};              // before its turn, at a film whose disk hasn't answered
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a healthy disk
+constexpr size_t kMostInOneLook = 100;                    // films that may be gone
 constexpr std::chrono::seconds kStaysKnown{1};            // that a disk has answered
 constexpr std::chrono::seconds kComesBack{5};             // for which a film takes that was lost with its disk
+
+// The name of one file, and not a pattern for the names of many pictures.
+bool IsPlainPath(std::string_view target) { return target.starts_with('/') && target.find('%') == target.npos; }
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -136,6 +141,68 @@ private:
 
 }    // namespace
 
+// For a walk over items in their order. Where one film isn't there, as on an archive that is gone, one look tells that
+// of many behind it too: a try of each would take a moment and a server.
+class ItemStarter::GoneFilms {
+public:
+    explicit GoneFilms(const ItemStarter& starter) : list_(starter.list_) {}
+
+    // True: it couldn't be opened just now.
+    bool Pass(const Item& item) {
+        const Item before = std::exchange(before_, item);
+        if (!WasGone(item) && !(before && WasGone(before))) return false;
+        auto isGone = [&] { return std::ranges::find(gone_, item) != gone_.end(); };
+        if (!isGone()) Look(item);
+        if (!isGone()) return false;
+        ItemOpening& opening = item->Record()->opening;
+        opening.Note(Z_E_NO_ENTRY);
+        opening.GiveUp();
+        return true;
+    }
+
+private:
+    static bool WasGone(const Item& item) {
+        const ItemOpening::State opening = item->Record()->opening.Get();
+        return opening.EndedInVain() && opening.result == Z_E_NO_ENTRY;
+    }
+
+    // From this film on, up to one that is there.
+    void Look(const Item& first) {
+        struct Files {
+            std::vector<std::string> paths;
+            std::atomic<size_t> gone{0};
+        };
+        const auto files = std::make_shared<Files>();
+        gone_.clear();
+        if (isSilent_) return;
+        {
+            ListHold hold(list_.locks, LockMode::Read, "GoneFilms");
+            for (Item item = first; hold && item && gone_.size() < kMostInOneLook;
+                 item = list_.items.FindNextPlayable(item, false)) {
+                if (item->IsCommand()) continue;
+                const std::string path = ToUtf8(item->Path());
+                if (!IsPlainPath(path) || item->IsPlaylistItem() || item->HasWaitingTarget()) break;
+                gone_.push_back(item);
+                files->paths.push_back(path);
+            }
+        }
+        const std::future<void> end = StartWork([files] {
+            std::error_code error;
+            for (const std::string& path : files->paths) {
+                if (std::filesystem::status(path, error).type() != std::filesystem::file_type::not_found) return;
+                ++files->gone;
+            }
+        });
+        isSilent_ = end.wait_for(kShortWait) != std::future_status::ready;
+        gone_.resize(files->gone);
+    }
+
+    PlaylistParts& list_;
+    Item before_;
+    std::vector<Item> gone_;
+    bool isSilent_ = false;    // their disk
+};
+
 StartedItem::StartedItem(const Item& item) {
     while (item && !item_) {
         record_ = item->Record();
@@ -150,8 +217,9 @@ StartedItem::StartedItem(const Item& item) {
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
     const std::shared_ptr<ObjectRecord> first = item ? item->Record() : nullptr;
     const uint64_t turn = first ? first->opening.Get().turns : 0;
+    GoneFilms gone(*this);
     for (int32_t left = CountItems(); item && left > 0; --left) {
-        if (when == When::Ahead && item->Record() != first) PassSilentDisk(item);
+        if (when == When::Ahead && !gone.Pass(item) && item->Record() != first) PassSilentDisk(item);
         if (StartedItem started = StartOne(item, from, position, when)) return started;
         if (when == When::Ahead && first->opening.Get().turns != turn) return {};    // the list has moved on
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
@@ -621,7 +689,7 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
 // its time once, and not for each film that lies there.
 class ItemStarter::Behind {
 public:
-    Behind(ItemStarter& starter, Item item) : starter_(starter), item_(std::move(item)) {}
+    Behind(ItemStarter& starter, Item item) : gone(starter), starter_(starter), item_(std::move(item)) {}
     ~Behind() {
         for (const Item& item : opened_)
             starter_.list_.Later(kStaysOpen, [&starter = starter_, item] { starter.Deactivate(item, false); });
@@ -664,6 +732,7 @@ public:
 
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
     const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
+    GoneFilms gone;
 
 private:
     ItemStarter& starter_;
@@ -762,6 +831,7 @@ void ItemStarter::OpenNextAgain() {
                 coming.push_back(entry.item);
     if (!coming.empty()) AskDisks(coming.front());
     auto isTurnNear = [&] { return current && current->LeftOnAir() < kLastLook.count() * kSecond; };
+    GoneFilms gone(*this);
     for (const Item& item : coming) {
         if (const NestedList nested(item); nested && !nested->IsPlaying()) nested->starter.OpenNextAgain();
         if (list_.switcher.FadesOut(item)) continue;
@@ -772,7 +842,8 @@ void ItemStarter::OpenNextAgain() {
             if (item != coming.front() && PassSilentDisk(item)) continue;
             const bool isLastLook =
                 !item->IsBreak() && opening.HasHungBefore(ItemOpening::Clock::now() - kRetryDelay) && isTurnNear();
-            if ((opening.IsWorthALook() || isLastLook) && IsClosed(ReadinessOf(item))) OpenOnPool(item);
+            const bool isDue = (opening.IsWorthALook() || isLastLook) && IsClosed(ReadinessOf(item));
+            if (isDue && !gone.Pass(item)) OpenOnPool(item);
             continue;
         }
         const ePlayPhase phase = item->Phase();
@@ -952,6 +1023,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const AwaitedObject awaited(record);
     const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
     record->opening.Ask(behind && behind->isTurn);
+    if (behind && behind->gone.Pass(item)) return requests_ == request;
     const auto begin = ItemOpening::Clock::now();
     std::optional<ItemOpening::Clock::time_point> turn;
     auto isLate = [&] {
@@ -1431,7 +1503,7 @@ bool ItemStarter::IsStillDamaged(const Item& item) {
 bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
     const Readiness readiness = ReadinessOf(item);
     if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
-    if (behind && PassSilentDisk(item)) return true;
+    if (behind && (PassSilentDisk(item) || behind->gone.Pass(item))) return true;
     const AwaitedObject awaited(item->Record());
     ItemOpening& opening = item->Record()->opening;
     const auto turn = behind ? behind->begin : ItemOpening::Clock::now();    // of several that fail too

@@ -202,6 +202,7 @@ public:
     void RestItem(const ItemList::Item& item, bool pluginsLeave);    // until its next turn
 
 private:
+    class GoneFilms;
     class Behind;
     class Due;
 

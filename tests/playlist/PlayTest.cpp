@@ -199,6 +199,18 @@ TEST(PlaylistPlay, TriesOnceMoreAtItsTurnWhatCouldNotBeOpenedAheadOfIt) {
     EXPECT_EQ(list.Play(), "0-49 0-49 0-9");
 }
 
+TEST(PlaylistPlay, GoesOnAtOnceBehindAnArchiveThatIsGone) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::file.check_at_add", "false");
+    const std::string clip = MakeClip({.frames = 50});
+    list.Add(clip);
+    for (int i = 0; i < 1000; ++i) list.Add("/nowhere/" + std::to_string(i) + ".mp4");
+    list.Add(clip, "out=0.4");
+    EXPECT_THAT(list.Play(), testing::EndsWith(" 0-9"));
+    EXPECT_LT(list.record.Frames().size(), 110u);    // the last picture hasn't stood for two seconds
+}
+
 // As a dialog for files does, or a daemon.
 TEST(PlaylistPlay, FindsItsFilesWhenTheProgramHasLeftTheirFolder) {
     namespace fs = std::filesystem;
