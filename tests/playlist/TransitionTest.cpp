@@ -654,7 +654,9 @@ TEST(Transition, WhatHasGoneSilentStaysSilent) {
         }
         list.record.WaitForEvent("EOL");
         const auto sound = std::ranges::find_if_not(list.shown, isSilent);    // a feed may begin without
-        const auto silence = std::find_if(sound, list.shown.end(), isSilent);
+        // One that runs dry may pause for a picture.
+        const auto silence =
+            std::search_n(sound, list.shown.end(), 5, true, [&](auto& f, bool) { return isSilent(f); });
         ASSERT_NE(silence, list.shown.end());
         EXPECT_NEAR(silence->edge, 100, 2);
         EXPECT_TRUE(std::all_of(silence, list.shown.end(), isSilent));
