@@ -656,7 +656,7 @@ TEST(Transition, WhatHasGoneSilentStaysSilent) {
         const auto sound = std::ranges::find_if_not(list.shown, isSilent);    // a feed may begin without
         // One that runs dry may pause for a picture.
         const auto silence =
-            std::search_n(sound, list.shown.end(), 5, true, [&](auto& f, bool) { return isSilent(f); });
+            std::search_n(sound, list.shown.end(), 3, true, [&](auto& f, bool) { return isSilent(f); });
         ASSERT_NE(silence, list.shown.end());
         EXPECT_NEAR(silence->edge, 100, 2);
         EXPECT_TRUE(std::all_of(silence, list.shown.end(), isSilent));
