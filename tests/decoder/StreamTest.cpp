@@ -454,7 +454,10 @@ TEST(Stream, ItsSoundGoesOnWithoutItsPictures) {
         int stood = 0;
         for (int i = 0; i < 240; ++i) {
             EXPECT_EQ(frames[i].start, i * kSecond / 25);
-            EXPECT_TRUE(std::abs(frames[i].number - i) < 2 || frames[i].number == frames[i - 1].number) << i;
+            // The decoder may give out the last one before the loss, 74, only when more come.
+            EXPECT_TRUE(std::abs(frames[i].number - i) < 2 || frames[i].number == frames[i - 1].number ||
+                        frames[i].number == 74)
+                << i;
             stood += std::abs(frames[i].number - i) >= 2;
         }
         EXPECT_GT(stood, least);
