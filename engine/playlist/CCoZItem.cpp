@@ -1399,13 +1399,14 @@ HRESULT CCoZItem::PropsRemove(const char16_t* name) {
 HRESULT CCoZItem::PropsChanged(std::string_view path) {
     const bool isAll = path.empty() || EqualNoCase(path, "_all_props_");
     auto isOneOf = [&](const auto&... options) { return isAll || (NamesOption(path, options) || ...); };
-    if (IsCommand())
+    if (IsCommand()) {
         command_.PropsChanged();
-    else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
-             NamesOption(path, output_options::kConvertInItem, "object") ||
-             FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0)
+        if (isAll || FindNameIndex({"time", "pos"}, path) >= 0) RangeChanged();
+    } else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
+               NamesOption(path, output_options::kConvertInItem, "object") ||
+               FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0) {
         RangeChanged();
-    if (IsCommand() && (isAll || FindNameIndex({"time", "pos"}, path) >= 0)) RangeChanged();
+    }
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
     if (isAll || StartsWithNoCase(path, "transition_")) {
         CompletePicturePaths();
