@@ -51,6 +51,25 @@ std::string_view PixelsOf(const Taken& taken) {
     return {reinterpret_cast<const char*>(pixels), static_cast<size_t>(size)};
 }
 
+std::vector<Taken> PlayWithPixels(const std::string& sent) {
+    Server server(sent);
+    Player player(server.Url());
+    player.receiver->keepsFrames = true;
+    return player.PlayToEnd();
+}
+
+// Each is a picture of the whole film, none comes before its time, and the last one comes too.
+void ExpectOnlyWholePictures(const std::vector<Taken>& frames, const std::vector<Taken>& whole) {
+    const int count = static_cast<int>(whole.size());
+    ASSERT_EQ(frames.size(), whole.size());
+    for (int i = 0; i < count; ++i) {
+        const int number = frames[i].number;
+        ASSERT_TRUE(number >= 0 && number <= i) << i;
+        EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[number])) << i;
+    }
+    EXPECT_EQ(frames.back().number, count - 1);
+}
+
 // Its sender hangs up, or marks the end.
 TEST(Stream, PlaysAndConnectsAnewAfterItsEnd) {
     const std::string film = Film(), header = "HTTP/1.1 200 OK\r\n";
@@ -616,26 +635,14 @@ TEST(Stream, ALostPacketIsNeverSeen) {
         {"mpeg2", noisy + "-c:v mpeg2video -bf 2"}};
     for (const auto& [name, video] : films) {
         const std::string film = ReadWholeFile(MakeClip({.name = name + ".ts", .frames = 150, .video = video}));
-        const auto play = [](const std::string& sent) {
-            Server server(sent);
-            Player player(server.Url());
-            player.receiver->keepsFrames = true;
-            return player.PlayToEnd();
-        };
-        const std::vector<Taken> whole = play(film);
+        const std::vector<Taken> whole = PlayWithPixels(film);
         ASSERT_EQ(whole.size(), 150u);
         for (const int percent : {30, 41, 52}) {
             SCOPED_TRACE(name + " " + std::to_string(percent));
             size_t lost = film.size() / 188 * percent / 100;
             while (IdOf(film, 188 * lost) != kPictures) ++lost;
-            const std::vector<Taken> frames = play(std::string(film).erase(188 * lost, 188 * 3));
-            ASSERT_EQ(frames.size(), 150u);
-            for (int i = 0; i < 150; ++i) {
-                const int number = frames[i].number;
-                ASSERT_TRUE(number >= 0 && number <= i) << i;
-                EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[number])) << i;
-            }
-            EXPECT_EQ(frames.back().number, 149);
+            ASSERT_NO_FATAL_FAILURE(
+                ExpectOnlyWholePictures(PlayWithPixels(std::string(film).erase(188 * lost, 188 * 3)), whole));
         }
     }
 }
@@ -649,13 +656,7 @@ TEST(Stream, ALostSecondIsNeverSeen) {
                   .frames = 150,
                   .video = "-vf noise=alls=12:allf=t -pix_fmt yuv420p -b:v 2M -c:v libx264 -preset veryfast -g 100 "
                            "-bf 1 -x264-params b-adapt=0:scenecut=0"}));
-    const auto play = [](const std::string& sent) {
-        Server server(sent);
-        Player player(server.Url());
-        player.receiver->keepsFrames = true;
-        return player.PlayToEnd();
-    };
-    const std::vector<Taken> whole = play(film);
+    const std::vector<Taken> whole = PlayWithPixels(film);
     ASSERT_EQ(whole.size(), 150u);
     constexpr size_t kPacket = 188;
     std::vector<size_t> pictures;    // where each begins, in the order of decoding
@@ -669,14 +670,7 @@ TEST(Stream, ALostSecondIsNeverSeen) {
         for (size_t at = 0; at < film.size(); at += kPacket)
             if (IdOf(film, at) != kPictures || at < pictures[first] || at >= pictures[first + 32])
                 sent.append(film, at, kPacket);
-        const std::vector<Taken> frames = play(sent);
-        ASSERT_EQ(frames.size(), 150u);
-        for (int i = 0; i < 150; ++i) {
-            const int number = frames[i].number;
-            ASSERT_TRUE(number >= 0 && number <= i) << i;
-            EXPECT_TRUE(PixelsOf(frames[i]) == PixelsOf(whole[number])) << i;
-        }
-        EXPECT_EQ(frames.back().number, 149);
+        ASSERT_NO_FATAL_FAILURE(ExpectOnlyWholePictures(PlayWithPixels(sent), whole));
     }
 }
 
@@ -704,10 +698,7 @@ TEST(Stream, ARepeatedFilmIsWholeFromItsStart) {
         {"avc", "-c:v libx264 -preset veryfast -g 50 -x264-params open-gop=1:bframes=3"},
         {"mpeg2", "-c:v mpeg2video -g 25 -bf 2 -b:v 2M"}};
     const auto play = [](const std::string& film) {
-        Server server(ReadWholeFile(film));
-        Player player(server.Url());
-        player.receiver->keepsFrames = true;
-        std::vector<Taken> shown = player.PlayToEnd();
+        std::vector<Taken> shown = PlayWithPixels(ReadWholeFile(film));
         const auto again = std::ranges::unique(shown, {}, &Taken::number);
         shown.erase(again.begin(), again.end());
         return shown;
@@ -741,13 +732,8 @@ TEST(Stream, BeginsWithAWholePicture) {
             SCOPED_TRACE(std::string(pictures) + " " + std::to_string(sound));
             const std::string film = ReadWholeFile(
                 MakeClip({.name = "joined.ts", .frames = 200, .video = video + pictures, .soundSeconds = sound}));
-            const auto play = [](const std::string& sent) {
-                Server server(sent);
-                Player player(server.Url());
-                player.receiver->keepsFrames = true;
-                return player.PlayToEnd();
-            };
-            const std::vector<Taken> whole = play(film), frames = play(film.substr(film.size() / 188 / 3 * 188));
+            const std::vector<Taken> whole = PlayWithPixels(film),
+                                     frames = PlayWithPixels(film.substr(film.size() / 188 / 3 * 188));
             ASSERT_EQ(whole.size(), 200u);
             ASSERT_EQ(frames.back().number, 199);
             size_t i = 0;

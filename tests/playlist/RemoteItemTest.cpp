@@ -741,12 +741,16 @@ TEST(RemoteItem, ComesWhenItsSenderHasJustBegun) {
     }
 }
 
-TEST(RemoteItem, IsOpenOnlyWhereItComesNext) {
-    TestList studio, list;
+void StartStudio(TestList& studio, const char16_t* name) {
     studio.Set("rate_control", "3");
-    studio.object->ObjectNameSet(u"studio several times");
+    studio.object->ObjectNameSet(name);
     studio.Add(LongFilm());
     ASSERT_EQ(studio.Start(), S_OK);
+}
+
+TEST(RemoteItem, IsOpenOnlyWhereItComesNext) {
+    TestList studio, list;
+    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio several times"));
     list.Set("rate_control", "1");
     list.Add(LongFilm());
     ASSERT_EQ(list.Start(), S_OK);
@@ -766,10 +770,7 @@ TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
         stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
         sender.seconds = 2;
         TestList studio, list;
-        studio.Set("rate_control", "3");
-        studio.object->ObjectNameSet(u"studio in the background");
-        studio.Add(LongFilm());
-        ASSERT_EQ(studio.Start(), S_OK);
+        ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio in the background"));
         const std::string path = isFeed ? sender.Url() : "nolvaret://studio in the background";
         ComPtr<IZItem> background;
         ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, BStr(path), u"read_url.max_wait=300", background.Put()),
@@ -800,10 +801,7 @@ TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
 
 TEST(RemoteItem, ComesBackAsTheBackgroundWhileAFilmIsOnAir) {
     TestList studio, list;
-    studio.Set("rate_control", "3");
-    studio.object->ObjectNameSet(u"studio that comes back");
-    studio.Add(LongFilm());
-    ASSERT_EQ(studio.Start(), S_OK);
+    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio that comes back"));
     ComPtr<IZItem> background;
     ASSERT_EQ(
         list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://studio that comes back", nullptr, background.Put()),
