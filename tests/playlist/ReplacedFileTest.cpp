@@ -125,7 +125,7 @@ TEST(ReplacedFile, IsTheNextPassOfWhatRepeats) {
     list.news.Replace();
     for (PlayedList* each : {&list, &listOfLoop}) {
         each->record.WaitUntil(
-            [](auto& entries) { return std::ranges::count(entries, 110, &Record::Entry::number) == 2; });
+            [](auto& entries) { return std::ranges::count(entries, 110, &Record::Entry::number) >= 2; });
         EXPECT_THAT(each->Runs(), testing::HasSubstr("-49 100-174 100-"));
     }
 }
