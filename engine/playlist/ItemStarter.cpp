@@ -1185,17 +1185,21 @@ bool ItemStarter::TakePort(IUnknown* object, std::string_view target) {
         others = list_.items.Items();
     }
     if (!item) return false;
-    const Item due = due_.Get();
+    const Item due = due_.Get(), current = WithoutCommand(list_.items.Current());
+    const std::vector<Item> coming = FindComing();
     auto rankOf = [&](const Item& other) {
-        if (other == due) return 3;
-        if (other == WithoutCommand(list_.items.Current())) return 2;
-        return other->Record()->startsSoon > 0 ? 1 : 0;
+        if (other == due) return 4;
+        if (other == current) return 3;
+        if (other->Record()->startsSoon > 0) return 2;
+        return !coming.empty() && other == coming.front() ? 1 : 0;
     };
     bool hasLeft = false;
     for (const Item& other : others) {
         if (rankOf(other) < rankOf(item)) hasLeft |= LeavePort(other, target, item == due);
         for (const BreakList::Entry& entry : other->Breaks().Entries()) {
-            const bool isLater = other == item ? list_.switcher.IsOnAir(entry.item) : rankOf(other) < rankOf(item);
+            const bool isOver = entry.wasPassed && !entry.isAwaited;    // until the next pass of its item
+            const bool isLater =
+                other == item ? list_.switcher.IsOnAir(entry.item) : (isOver ? 0 : rankOf(other)) < rankOf(item);
             if (isLater) hasLeft |= LeavePort(entry.item, target, item == due);
         }
     }

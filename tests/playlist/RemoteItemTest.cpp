@@ -1187,6 +1187,28 @@ TEST(RemoteItem, TakesThePortFromTheNextItem) {
     }
 }
 
+// A break that is over keeps its feed for the next pass of a short loop. The item that comes before that needs it
+// sooner.
+TEST(RemoteItem, TakesThePortFromABreakOfTheNextPass) {
+    const Patience patience;
+    const int port = stream_server::FreePort();
+    stream_server::DatagramSender sender(SignalToJoin(), port, 4);
+    const std::string url = "udp://127.0.0.1:" + std::to_string(port);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("loop", "true");
+    const auto owner = list.Add(LongFilm(), Pictures(0, 9)).As<IZBreaks>();
+    list.Add(LongFilm(), Pictures(100, 174));
+    const auto feed = list.Add(url, "out=0.4").As<IZObject>();
+    ASSERT_EQ(owner->BreaksAdd(0.2, nullptr, BStr(url), u"out=0.4", nullptr), S_OK);
+    ASSERT_EQ(list.Start(), S_OK);
+    WaitUntil([&] {    // before its turn
+        eZState state = eZS_Closed;
+        return SUCCEEDED(feed->ObjectStateGet(&state)) && state > eZS_Stopped;
+    });
+    EXPECT_FALSE(list.Runs().ends_with("174")) << list.Runs();
+}
+
 // Also behind a film that ends between two frames of the output, whether the other list is read, sets the pace or
 // pushes.
 TEST(RemoteItem, HasTheSoundOfEachPictureBehindAnotherFrameRate) {
