@@ -250,8 +250,8 @@ public:
     static bool EndsSaving(HRESULT result) { return result == E_OUTOFMEMORY || result == Z_E_LOCK_GIVEN_UP; }
     // keepInner: the inner object is that of another item, and loaded already. `document`: gets those commands among
     // its breaks whose target is another item. S_FALSE: its start time can't be read, and it has none.
-    HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner = false,
-                        ItemLoading* document = nullptr);
+    HRESULT LoadFromXml(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, ItemLoading& document,
+                        bool keepInner = false);
 
     // ---- One answer for all parts ----
     IUnknown* Identity() override { return ComObject::Identity(); }
@@ -292,8 +292,8 @@ private:
     HRESULT SaveInner(const XMLParse::XMLNodePtr& parent, const XMLParse::XMLNodePtr& params, HRESULT* copied,
                       XMLParse::XMLNodePtr* element);
     HRESULT LoadCommand(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params);
-    HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params, bool keepInner,
-                      const ItemLoading* document);
+    HRESULT LoadInner(const XMLParse::XMLNodePtr& element, const XMLParse::XMLNodePtr& params,
+                      const ItemLoading& document, bool keepInner);
 
     HRESULT PropsChanged(std::string_view path);    // all of them when it is empty
     HRESULT NotifyContainer_I();

@@ -1090,16 +1090,16 @@ HRESULT CCoZPlaylist::BeginLoad(const XMLParse::XMLNodePtr& document, const std:
 
 HRESULT CCoZPlaylist::PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                                     const XMLParse::XMLNodePtr& params) {
-    return LoadContent(document, basePath, params, nullptr);
+    return LoadContent(document, basePath, params, ItemLoading(document));
 }
 
 HRESULT CCoZPlaylist::LoadContent(const XMLParse::XMLNodePtr& loaded, const std::string& basePath,
-                                  const XMLParse::XMLNodePtr& params, const ItemLoading* around) {
+                                  const XMLParse::XMLNodePtr& params, const ItemLoading& whole) {
     const XMLParse::XMLNodePtr document = LoadPlayoutDocument(loaded);
     // All that takes time or may fail comes first: what is on air stays there meanwhile.
     const bool onlyAdds = GetNodeAttribute(params, "add", false);
     params->RemoveAttribute("add");    // the lists inside it come whole
-    ListContent content(list_, around);
+    ListContent content(list_, whole);
     if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
     if (document != loaded && !content.HasItems()) return E_INVALIDARG;
     // From here on the old list goes, so the new one has to come.

@@ -119,7 +119,7 @@ public:
     HRESULT SaveContent(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                         const XMLParse::XMLNodePtr& params);
     HRESULT LoadContent(const XMLParse::XMLNodePtr& document, const std::string& basePath,
-                        const XMLParse::XMLNodePtr& params, const ItemLoading* around);
+                        const XMLParse::XMLNodePtr& params, const ItemLoading& whole);
 
     // ---- One answer for all parts ----
     IUnknown* Identity() override { return ComObject::Identity(); }

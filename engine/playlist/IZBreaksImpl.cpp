@@ -181,11 +181,10 @@ HRESULT IZBreaksImpl::SaveBreaksToXml(const XMLNodePtr& element, const XMLNodePt
 }
 
 bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr& params, int32_t ownNumber,
-                                     ItemLoading* document) {
+                                     ItemLoading& document) {
     FinishRemoval(S_OK, breaks_.RemoveAll(false));
     if (Owner().IsBreak()) return true;    // they would count, but never play
-    ItemLoading loading;
-    if (document) loading.whole = document->whole;
+    ItemLoading loading(document.whole);
     std::vector<Item> loaded;
     for (const XMLNodePtr& element : breaks->GetChildren()) {
         const Item item = LoadItemObject(element, element->GetName(), params, Owner().Identity(), &loading);
@@ -202,9 +201,9 @@ bool IZBreaksImpl::LoadBreaksFromXml(const XMLNodePtr& breaks, const XMLNodePtr&
         breaks_.Add(item, std::isnan(time) ? 0 : time);
         loaded.push_back(item);
     }
-    if (ownNumber) loading.objects[ownNumber].item = ComPtr<CCoZItem>(&Owner());    // for their commands
+    if (ownNumber) loading.items[ownNumber] = ComPtr<CCoZItem>(&Owner());    // for their commands
     loading.FindTargets();
-    if (document) document->commands.insert(document->commands.end(), loading.commands.begin(), loading.commands.end());
+    document.commands.insert(document.commands.end(), loading.commands.begin(), loading.commands.end());
     Owner().BreakChanged();
     for (const Item& item : loaded) Owner().BreakUnneeded_I(item->Identity(), false);
     return !loading.hasUnknownTime;

@@ -37,7 +37,7 @@ protected:
     // Replaces the breaks by those of such a child. One that can't be made is left out; false: for its time, perhaps.
     // `ownNumber`: the item's "ref_id". `document`: see CCoZItem::LoadFromXml.
     bool LoadBreaksFromXml(const XMLParse::XMLNodePtr& breaks, const XMLParse::XMLNodePtr& params, int32_t ownNumber,
-                           ItemLoading* document);
+                           ItemLoading& document);
 
     virtual CCoZItem& Owner() = 0;
 

@@ -51,6 +51,8 @@ std::string_view KindOf(IUnknown* object) {
 
 // What the element plays, as far as it says so; of a nested list that is what its items play.
 std::string MediaOf(const XMLNodePtr& element) {
+    if (element->IsNamed("live"))
+        return GetNodeAttribute(element, "device::video", "") + GetNodeAttribute(element, "device::audio", "");
     if (!element->IsNamed("playlist")) return GetNodeAttribute(element, "path", "");
     std::string media;
     for (const XMLNodePtr& child : element->GetChildren())
@@ -58,10 +60,26 @@ std::string MediaOf(const XMLNodePtr& element) {
     return media;
 }
 
+// Whether each number stands for one object, at any depth. What a nested list plays may change while it is saved.
+bool NumbersAgree(const XMLNodePtr& parent, std::map<int32_t, std::string>* objects) {
+    for (const XMLNodePtr& element : parent->GetChildren()) {
+        if (element->FindNameInList({"file", "live", "playlist", "breaks", "background"}) < 0) continue;
+        const std::string media = element->IsNamed("playlist") ? "list" : MediaOf(element);
+        if (const int32_t id = GetNodeAttribute(element, "ref_id", 0); id && !media.empty()) {
+            std::string object = element->GetName() + ' ' + media;
+            for (const char* mark : {"in", "out"}) object += ' ' + std::to_string(GetNodeAttribute(element, mark, 0.0));
+            for (const char* mark : {"tc_in", "tc_out"}) object += ' ' + GetNodeAttribute(element, mark, "");
+            if (objects->try_emplace(id, object).first->second != object) return false;
+        }
+        if (!NumbersAgree(element, objects)) return false;
+    }
+    return true;
+}
+
 // A loaded or copied item owns its object, also when the saved one was an "external_object".
-HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner = false,
-                    ItemLoading* document = nullptr) {
-    const HRESULT hr = item.LoadFromXml(element, params, keepInner, document);
+HRESULT LoadNewItem(CCoZItem& item, const XMLNodePtr& element, const XMLNodePtr& params, ItemLoading& document,
+                    bool keepInner = false) {
+    const HRESULT hr = item.LoadFromXml(element, params, document, keepInner);
     if (!item.IsCommand() && ReadOption(item.Tree(), item_options::kExternalObject))
         WriteOption(item.Tree(), item_options::kExternalObject, false);
     return hr;
@@ -242,19 +260,22 @@ ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind
     const int32_t id = kind == "command" ? 0 : GetNodeAttribute(element, "ref_id", 0);
     std::string media = id ? MediaOf(element) : std::string();
     // Elements that were put together from several documents may have one number by chance.
-    const SharedObject& known = loading->objects[id];
+    SharedObject& known = (*loading->objects)[id];
     const bool isShared = known.object && kind == known.kind && (media.empty() || media == known.media);
     ComPtr<IZObject> object = isShared ? known.object : nullptr;
     HRESULT hr = kind == "command" || object ? S_OK : CreateInnerObject(kind, &object);
     if (hr == E_OUTOFMEMORY) throw std::bad_alloc();    // an entry that is missing for that would be lost
     if (FAILED(hr)) return nullptr;
     ComPtr<CCoZItem> item = MakeObject<CCoZItem>(object.Get(), container);
-    hr = LoadNewItem(*item.Get(), element, params, isShared, loading);
+    hr = LoadNewItem(*item.Get(), element, params, *loading, isShared);
     if (hr == E_OUTOFMEMORY) throw std::bad_alloc();
     if (FAILED(hr)) return nullptr;
     loading->hasUnknownTime |= hr == S_FALSE;
-    if (id && !isShared) loading->objects[id] = {object, std::string(kind), std::move(media), item};
-    if (id) loading->whole->items.try_emplace(id, item);
+    if (id && !isShared) known = {object, std::string(kind), std::move(media)};
+    if (id) {
+        loading->items.try_emplace(id, item);
+        loading->whole->items.try_emplace(id, item);
+    }
     if (item->IsCommand() && XMLParse::NodeAttributeExists(element, ItemCommand::kTargetName)) {
         if (const int32_t distant = GetNodeAttribute(element, ItemCommand::kDistantTarget, 0))
             loading->whole->commands.emplace_back(item, distant);
@@ -264,22 +285,25 @@ ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind
     return item;
 }
 
+ItemLoading::ItemLoading(const XMLNodePtr& document) : ItemLoading(std::make_shared<Whole>()) {
+    std::map<int32_t, std::string> numbers;
+    if (NumbersAgree(document, &numbers)) whole->objects = objects;
+}
+
+ItemLoading::ItemLoading(std::shared_ptr<Whole> around)
+    : whole(std::move(around)), objects(whole->objects ? whole->objects : std::make_shared<Objects>()) {}
+
 void ItemLoading::FindTargets() {
-    auto find = [](Commands& waiting, auto itemOf) {
+    auto find = [](Commands& waiting, const Items& items) {
         std::erase_if(waiting, [&](const auto& entry) {
-            const ComPtr<CCoZItem> target = itemOf(entry.second);
-            if (target) entry.first->SetCommandTarget(target->Identity());
-            return static_cast<bool>(target);
+            const auto target = items.find(entry.second);
+            if (target == items.end()) return false;
+            entry.first->SetCommandTarget(target->second->Identity());
+            return true;
         });
     };
-    find(commands, [this](int32_t number) {
-        const auto found = objects.find(number);
-        return found == objects.end() ? nullptr : found->second.item;
-    });
-    find(whole->commands, [this](int32_t number) {
-        const auto found = whole->items.find(number);
-        return found == whole->items.end() ? nullptr : found->second;
-    });
+    find(commands, items);
+    find(whole->commands, whole->items);
 }
 
 HRESULT CreateInnerObject(std::string_view kind, ComPtr<IZObject>* object) {
@@ -346,7 +370,8 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     if (pattern) {
         if (isOfBackground) SetNodeAttribute(pattern, "loop", "false");
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
-        if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params); FAILED(hr)) return hr;
+        ItemLoading loading(pattern);
+        if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, loading); FAILED(hr)) return hr;
         made->StartTime().Set(eZST_Off);
         if (const auto command = QueryFor<IZItem>(order.object); command && made->IsCommand()) {
             ComPtr<IUnknown> target;

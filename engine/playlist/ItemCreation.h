@@ -50,25 +50,33 @@ bool IsItemElement(const XMLParse::XMLNodePtr& element);
 struct SharedObject {
     ComPtr<IZObject> object;
     std::string kind, media;
-    ComPtr<CCoZItem> item;    // the first
 };
 // Parameters of a list's documents: it is saved, or loaded, to be an item, which has the list's own options too.
 constexpr std::string_view kAsItem = "as_item";
 constexpr std::string_view kListPath = "list_path";    // where the document was that the list came from
 struct ItemLoading {
     using Commands = std::vector<std::pair<ComPtr<CCoZItem>, int32_t>>;    // with the number of their target
+    using Items = std::map<int32_t, ComPtr<CCoZItem>>;                     // the first that plays each object
+    using Objects = std::map<int32_t, SharedObject>;
+    // Of all the document's lists. Their commands find items in each other.
+    struct Whole {
+        Items items;
+        Commands commands;
+        std::set<std::string> texts{};    // of the files from which the lists around take their items
+        // None in a document that was put together from several: there each list and each item's breaks have their own.
+        std::shared_ptr<Objects> objects;
+    };
+
+    explicit ItemLoading(const XMLParse::XMLNodePtr& document);
+    // Of a list in that document, or of an item's breaks.
+    explicit ItemLoading(std::shared_ptr<Whole> around);
 
     void FindTargets();    // of the commands, when all items are there; keeps those that have none among them
 
-    std::map<int32_t, SharedObject> objects;
+    std::shared_ptr<Whole> whole;
+    std::shared_ptr<Objects> objects;
+    Items items;
     Commands commands;
-    // Of all the document's lists. Their commands find items in each other.
-    struct Whole {
-        std::map<int32_t, ComPtr<CCoZItem>> items;
-        Commands commands;
-        std::set<std::string> texts{};    // of the files from which the lists around take their items
-    };
-    std::shared_ptr<Whole> whole = std::make_shared<Whole>();
     bool hasUnknownTime = false;    // a start time can't be read, and doesn't count
 };
 

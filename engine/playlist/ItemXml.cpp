@@ -244,16 +244,18 @@ void TakeItemsOfFile(const XMLNodePtr& list, const XMLNodePtr& params, std::set<
     for (const XMLNodePtr& node : {params, list}) SetNodeAttribute(node, "path", found.path);    // media lie beside it
 }
 
-HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading* document) {
+HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading& document) {
     const XMLNodePtr own = XMLParse::CreateNode("param");    // the list notes in them where it lies
     if (params) MergeNodes(params, own, false, eZUT_Update);
-    const ItemLoading other;    // numbers in that file are its own
-    if (NamesItsItems(element)) {
-        if (document) other.whole->texts = document->whole->texts;
-        TakeItemsOfFile(element, own, &other.whole->texts);
-        document = &other;
-    }
-    return ComCall([&] { return list.LoadContent(element, GetNodeAttribute(own, "path", ""), own, document); });
+    auto load = [&](const ItemLoading& whole) {
+        return ComCall([&] { return list.LoadContent(element, GetNodeAttribute(own, "path", ""), own, whole); });
+    };
+    if (!NamesItsItems(element)) return load(document);
+    std::set<std::string> texts = document.whole->texts;
+    TakeItemsOfFile(element, own, &texts);
+    const ItemLoading other(element);    // numbers in that file are its own
+    other.whole->texts = std::move(texts);
+    return load(other);
 }
 
 }    // namespace
@@ -347,10 +349,10 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 
 // ---- Loading ----
 
-HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
-                              ItemLoading* document) {
+HRESULT CCoZItem::LoadFromXml(const XMLNodePtr& element, const XMLNodePtr& params, ItemLoading& document,
+                              bool keepInner) {
     const XMLNodePtr own = WithoutEntryData(element);
-    HRESULT hr = IsCommand() ? LoadCommand(own, params) : LoadInner(own, params, keepInner, document);
+    HRESULT hr = IsCommand() ? LoadCommand(own, params) : LoadInner(own, params, document, keepInner);
     if (FAILED(hr)) return hr;
     const XMLNodePtr breaks = IsCommand() ? nullptr : XMLParse::GetNode(element, kBreaks);
     if (breaks && !LoadBreaksFromXml(breaks, params, GetNodeAttribute(element, "ref_id", 0), document)) hr = S_FALSE;
@@ -366,8 +368,8 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element, const XMLNodePtr& param
     return S_OK;
 }
 
-HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, bool keepInner,
-                            const ItemLoading* document) {
+HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading& document,
+                            bool keepInner) {
     HRESULT hr = S_OK;
     if (const auto list = inner_.Get().As<IZContainerItem_I>(); list && !keepInner)
         hr = LoadList(*static_cast<CCoZPlaylist*>(list.Get()), element, params, document);
@@ -404,7 +406,8 @@ HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, 
 }
 
 HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
-    const HRESULT hr = LoadFromXml(document, params);
+    ItemLoading loading(document);
+    const HRESULT hr = LoadFromXml(document, params, loading);
     if (FAILED(hr)) return hr;
     if (const ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rateFactor_);
     RangeChanged();

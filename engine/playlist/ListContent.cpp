@@ -65,7 +65,7 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     if (list_.owner.Output().GetInternalReceiver() != 0) return;    // it would never show
     if (!element || FAILED(CreateInnerObject(element->GetName(), &object))) return;
     const ItemList::Item item = MakeObject<CCoZItem>(object.Get(), nullptr);
-    if (FAILED(item->LoadFromXml(element, params, false, &loading_))) return;
+    if (FAILED(item->LoadFromXml(element, params, loading_))) return;
     if (const int32_t id = GetNodeAttribute(element, "ref_id", 0)) loading_.whole->items.try_emplace(id, item);
     PropsSetAny(object.Get(), "loop", "true");
     background_ = item;

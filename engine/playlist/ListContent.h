@@ -13,10 +13,8 @@ class PlaylistParts;
 // there while items are made.
 class ListContent {
 public:
-    // `around`: of the document in which this list is an item.
-    explicit ListContent(PlaylistParts& list, const ItemLoading* around = nullptr) : list_(list) {
-        if (around) loading_.whole = around->whole;
-    }
+    // `document`: this list's own, or the one in which it is an item.
+    ListContent(PlaylistParts& list, const ItemLoading& document) : list_(list), loading_(document.whole) {}
 
     // Takes the items out of the document. One that can't be made is left out. E_INVALIDARG: the document is no list.
     // `onlyItems`: the list keeps its own background.

@@ -152,7 +152,7 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
     const std::string& path = list.path;
     if (HRESULT hr = XMLParse::ParseDocument(document, list.text); FAILED(hr)) return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
-    ListContent content(list_);
+    ListContent content(list_, ItemLoading(document));
     if (HRESULT hr = content.Read(document, params, true); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
     if (HRESULT hr = replaces ? content.ReplaceList() : S_OK; FAILED(hr)) return hr;
@@ -162,7 +162,7 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
 
 HRESULT ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNodePtr& params, bool onlyAdds) {
     std::vector<Item> tasks;
-    ItemLoading loading;
+    ItemLoading loading(schedule);
     for (const XMLNodePtr& element : schedule->GetChildren()) {
         if (element->IsText()) continue;
         const std::string name = element->GetName();

@@ -348,6 +348,64 @@ TEST(PlaylistDocument, MayBePutTogetherFromSeveral) {
     EXPECT_EQ(found, "red 2 1 red ");
 }
 
+// Which object each item plays, counted from 0, with {its breaks} and [the items inside it].
+std::string ObjectsOf(const ComPtr<IZPlaylist>& list, std::vector<ComPtr<IUnknown>>* known) {
+    std::string text;
+    ComPtr<IZItem> item, inBreak;
+    auto add = [&](const ComPtr<IZItem>& next) {
+        ComPtr<IUnknown> object;
+        next->ItemInnerGet(object.Put());
+        const auto found = std::ranges::find(*known, object);
+        text += std::to_string(found - known->begin());
+        if (found == known->end()) known->push_back(object);
+        if (const auto nested = object.As<IZPlaylist>()) text += '[' + ObjectsOf(nested, known) + ']';
+    };
+    for (int i = 0; list->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i) {
+        if (i > 0) text += ' ';
+        add(item);
+        for (int k = 0; item.As<IZBreaks>()->BreaksGetByIndex(k, nullptr, nullptr, inBreak.Put()) == S_OK; ++k) {
+            text += '{';
+            add(inBreak);
+            text += '}';
+        }
+    }
+    return text;
+}
+
+TEST(PlaylistDocument, BringsBackWhatSeveralPlacesShare) {
+    TestList saved, loaded;
+    const ComPtr<IZItem> films[] = {saved.Add("red"), saved.Add("blue")}, act = saved.Add("", "playlist");
+    const ComPtr<IZItem> adverts = saved.Add("", "playlist");
+    ASSERT_EQ(adverts.As<IZPlaylist>()->PlaylistAdd(nullptr, u"green"), S_OK);
+    for (const ComPtr<IZItem>& film : films)
+        ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(1, adverts.Get(), nullptr, nullptr, nullptr), S_OK);
+    for (const ComPtr<IZItem>& item : {films[0], films[1], adverts})
+        ASSERT_EQ(act.As<IZPlaylist>()->PlaylistAdd(item.Get(), nullptr), S_OK);
+
+    std::vector<ComPtr<IUnknown>> objects;
+    const std::string text = Save(saved);
+    for (const char* params : {"", "add=1"}) ASSERT_EQ(Load(loaded, text, params), S_OK);    // each time its own
+    EXPECT_EQ(ObjectsOf(loaded.playlist, &objects),
+              "0{1[2]} 3{1[2]} 4[0 3 1[2]] 1[2] 5{6[7]} 8{6[7]} 9[5 8 6[7]] 6[7]");
+
+    // Put together from documents that each count for themselves.
+    const std::string breaks = "<breaks><playlist ref_id='2'><file ref_id='3' path='green'/></playlist></breaks>";
+    auto actOf = [](const std::string& items) { return "<playlist ref_id='9'>" + items + "</playlist>"; };
+    const struct {
+        std::string items, objects;
+    } cases[] = {
+        {"<file ref_id='1' path='red'>" + breaks + "</file><file ref_id='1' path='blue'>" + breaks + "</file>",
+         "0{1[2]} 3{4[5]}"},
+        {"<file ref_id='1' path='red' out='5'/>" + actOf("<file ref_id='1' path='red' in='5'/>"), "0 1[2]"},
+        {actOf("<live ref_id='1'><device video='A'/></live>") + actOf("<live ref_id='1'><device video='B'/></live>"),
+         "0[] 1[]"}};    // no live source can be made here
+    for (const auto& c : cases) {
+        ASSERT_EQ(Load(loaded, "<list>" + c.items + "</list>"), S_OK);
+        objects.clear();
+        EXPECT_EQ(ObjectsOf(loaded.playlist, &objects), c.objects);
+    }
+}
+
 // The last one stays, whole.
 TEST(PlaylistDocument, DoesNotMixWithAnotherThatIsLoadedMeanwhile) {
     auto document = [](const std::string& color) {
