@@ -323,7 +323,7 @@ private:
     bool LeavesLostFilm();
     void RewindReader(IUnknown* reader);
     bool CanStand(IUnknown* source) override;
-    void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time); }
+    void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time, IsRelay()); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
     bool HasNextReader() override { return readers_.Other() != nullptr; }
     bool PrepareNext(bool anew) override;

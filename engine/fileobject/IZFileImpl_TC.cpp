@@ -32,8 +32,8 @@ void IZFileImpl_TC::ParseTimecodeText(std::string_view text, bool fromUser, Drop
     WithTimecodes([&](TimecodeState& state) { state.SetStart(text, fromUser, drop); });
 }
 
-void IZFileImpl_TC::StampTimecode(Z_TIME* time) {
-    WithTimecodes([&](TimecodeState& state) { state.StampFrame(*time); });
+void IZFileImpl_TC::StampTimecode(Z_TIME* time, bool isRelayed) {
+    WithTimecodes([&](TimecodeState& state) { state.StampFrame(*time, isRelayed); });
 }
 
 // A time inside the frame: rounding must not lead to the one before.

@@ -30,7 +30,7 @@ public:
     Z_TIMECODE TimeToTimecode(double seconds);
     // The timecode of time 0. An empty text takes it away again.
     void ParseTimecodeText(std::string_view text, bool fromUser, DropFrame drop = DropFrame::FromTimecode);
-    void StampTimecode(Z_TIME* time);    // of an outgoing frame
+    void StampTimecode(Z_TIME* time, bool isRelayed);    // of an outgoing frame
 
     // Whether in and out were last given as timecodes, so that they are saved as such.
     bool InOutByTimecode() const { return inOutByTimecode_; }

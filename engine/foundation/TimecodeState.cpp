@@ -52,7 +52,8 @@ Z_TIMECODE TimecodeState::TimeToTimecode(double seconds) const {
     return timecode;
 }
 
-void TimecodeState::StampFrame(Z_TIME& time) {
+void TimecodeState::StampFrame(Z_TIME& time, bool isRelayed) {
+    if (isRelayed && mode_ == Mode::Source) SetStart({}, false);
     const double seconds = ToSeconds(time.rtStartTime);
     const bool fromSource = time.tcFrame.eTCFlags & eZTCF_SrcTC;
     if (mode_ == Mode::User || (mode_ == Mode::Source && !fromSource)) {

@@ -29,8 +29,8 @@ public:
     double TimecodeToSeconds(const Z_TIMECODE* timecode, double otherwise) const;
     Z_TIMECODE TimeToTimecode(double seconds) const;
 
-    // Writes the timecode of an outgoing frame.
-    void StampFrame(Z_TIME& time);
+    // Writes the timecode of an outgoing frame. isRelayed: another object's, whose film may have changed.
+    void StampFrame(Z_TIME& time, bool isRelayed = false);
 
     Mode GetMode() const { return mode_; }
 

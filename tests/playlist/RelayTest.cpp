@@ -4,6 +4,7 @@
 
 #include "exchange/SenderList.h"
 #include "exchange/UniqueNames.h"
+#include "foundation/Timecode.h"
 #include "platform/link/UserFolder.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/PictureRuns.h"
@@ -155,6 +156,37 @@ TEST(PlaylistRelay, MayWaitWithItsBeginningUntilItIsOnAir) {
     list.Add(LongFilm(), Pictures(100, 124));
     list.Add("nr" + AddressOf(cam), "duration=0.4");
     EXPECT_EQ(list.Play(), "100-124 0-9");
+}
+
+// That list goes on to a film without one, and then counts its own.
+TEST(PlaylistRelay, ShowsTheTimecodeThatTheOtherListSends) {
+    std::vector<std::string> sent, shown;
+    OnePass cam, list;
+    auto watch = [](TestList& from, std::vector<std::string>& timecodes) {
+        from.Watch([&](IZFrame* frame) {
+            Z_TIME time{};
+            frame->FrameTimeGet(&time);
+            timecodes.push_back(std::to_string(NumberOf(frame)) + ": " + FormatTimecode(time.tcFrame));
+        });
+    };
+    watch(cam, sent);
+    watch(list, shown);
+    cam.Set("rate_control", "2");
+    cam.Set("object::playlist.start_timecode", "20:00:00:00");
+    cam.Add(MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"}), Pictures(0, 9));
+    cam.Add(LongFilm(), Pictures(100, 149));
+    AtPicture(cam, 109, [&] { cam.Set("object::playlist.override_timecode", "true"); });
+    ASSERT_EQ(cam.Start(), S_OK);
+    list.Set("rate_control", "1");
+    list.Add("nr" + AddressOf(cam), "duration=1.2");
+    EXPECT_EQ(list.Play(), "0-9 100-119");
+    list.Close();
+    cam.Close();
+    ASSERT_GE(sent.size(), shown.size());
+    sent.resize(shown.size());
+    EXPECT_EQ(shown, sent);
+    EXPECT_EQ(shown[9], "9: 10:00:00:09");
+    EXPECT_EQ(shown[29], "119: 20:00:01:04");
 }
 
 TEST(PlaylistRelay, AClosedListLeavesItsNameToOthers) {
