@@ -138,13 +138,13 @@ public:
         state_.began = state_.ended = Clock::time_point();
         state_.hasFailed = state_.isReported = false;
     }
-    // It has had its turn.
-    void Restart() {
+    // It has had its turn. True: a client knew already that it can't be opened for that.
+    bool Restart() {
         Hold hold(lock_);
         ++state_.turns;
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
         state_.hasFailed = state_.isUnderWay && state_.HasJustHung();    // its next turn doesn't wait for that either
-        state_.isReported = false;
+        return std::exchange(state_.isReported, false);
     }
     // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
     void Ask(bool isTurn = false) {

@@ -257,7 +257,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     HRESULT hr = S_OK;
     const bool isKnown = readiness == Readiness::Failed && (opening.isUnderWay || opening.HasJustFailed());
-    if (when != When::Ahead) record->opening.Restart();
+    const bool isReported = when != When::Ahead && record->opening.Restart();
     if (when == When::Ahead && readiness == Readiness::Missing) {
         OpenOnPool(item);
         return {};
@@ -274,7 +274,7 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     }
     started = {};
     if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
-    const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !opening.isReported;
+    const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !isReported;
     if (isNews) ReportOpenFailure(item, hr);
     if (when != When::Ahead && !list_.IsPlaying()) record->opening.MarkReported(opening.turns + 1);    // for its start
     return {};
@@ -320,7 +320,10 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position, When when
     if (readiness == Readiness::Failed && isTurn) opening.Restart();
     if ((readiness == Readiness::Failed || IsHung(item)) && isTurn) return {};
     if (readiness == Readiness::Missing) {
-        isTurn ? opening.Restart() : OpenOnPool(item);
+        if (isTurn)
+            opening.Restart();
+        else
+            OpenOnPool(item);
         return {};
     }
     StartedItem started(item);

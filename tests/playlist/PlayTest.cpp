@@ -287,7 +287,7 @@ TEST(PlaylistPlay, TellsEachMissingFileOfWhatWasOpenBeforeItsStart) {
     EXPECT_EQ(list.Count("openfailed 0x80070002"), 2);
 }
 
-// Once: by the position, or by the start that follows if the list was closed until then.
+// By the position, or by the start that follows if the list was closed until then. One that is open has looked ahead.
 TEST(PlaylistPlay, TellsThatAStartCantBeginWhereAClientHasSentTheList) {
     for (const bool isNew : {true, false}) {
         SCOPED_TRACE(isNew);
@@ -298,11 +298,14 @@ TEST(PlaylistPlay, TellsThatAStartCantBeginWhereAClientHasSentTheList) {
         list.Add(MakeClip({.frames = 50}), "in=0.4");
         if (!isNew) {
             ASSERT_EQ(list.object->ObjectStart(nullptr), S_OK);
+            list.record.WaitForEvent("openfailed 0x80070002");
         }
         EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
         ASSERT_EQ(list.Start(), S_OK);
+        const int times = isNew ? 1 : 2;
+        list.record.WaitForEvent("openfailed 0x80070002", times);
         list.record.WaitForFrames(5);
-        EXPECT_EQ(list.Count("openfailed 0x80070002"), 1);
+        EXPECT_EQ(list.Count("openfailed 0x80070002"), times);
     }
 }
 
