@@ -124,7 +124,6 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner &
     InitAttributes();
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) filmShift_ = film->FilmShift_I();
     UpdateRange(PlayRange::Scope::WithPosition);
-    if (Record()->Items().size() > 1) SetPositions(range_.Get().in);    // the object stands where another item is
 }
 
 // Empty attributes, so that a client that lists the properties finds the options.
@@ -560,7 +559,8 @@ ComPtr<IUnknown> CCoZItem::FindList() const {
 void CCoZItem::UpdateRange(PlayRange::Scope scope) {
     range_.CalcPlayRange(scope);
     if (scope != PlayRange::Scope::Range) {
-        SetPositions(range_.Get().position);
+        const bool isShared = scope == PlayRange::Scope::NewItem && Record()->Items().size() > 1;
+        SetPositions(isShared ? range_.Get().in : range_.Get().position);    // the object stands where another item is
         if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) ItemTimeWithBreaks(playing->Position(), true);
     }
     if (IsCommand()) UpdateGoal();

@@ -63,11 +63,17 @@ public:
         state_->entries.clear();
     }
 
-    // The condition sees no empty record, so it may ask for the last entry.
+    // The condition sees no empty record, so it may ask for the last entry. From now on each entry has its moment as
+    // the last one, also where this thread wakes late.
     template <class Condition>
     void WaitUntil(Condition holds) const {
         std::unique_lock hold(state_->lock);
-        state_->changed.wait(hold, [&] { return !state_->entries.empty() && holds(state_->entries); });
+        std::vector<Entry> seen = state_->entries;
+        while (seen.empty() || !holds(seen)) {
+            state_->changed.wait(hold, [&] { return state_->entries.size() != seen.size(); });
+            if (state_->entries.size() < seen.size()) seen.clear();    // it was told to forget them
+            if (!state_->entries.empty()) seen.push_back(state_->entries[seen.size()]);
+        }
     }
     void WaitForFrames(size_t count) const {
         WaitUntil([&](const std::vector<Entry>& entries) {

@@ -262,6 +262,27 @@ TEST(NestedPlaylist, PlaysAFilmWholeThatTheListBeforeItHasPlayed) {
              });
          },
          "40-49 0-9 40-49"},
+        {"it is added to the next one while it is on air",
+         [](TwoBlocks& list) {
+             const ComPtr<IZItem> film = list.AddTo(list.first, 0, 9);
+             list.AddTo(list.second, 40, 49);
+             AtPicture(list, 5, [&list, film] {
+                 int32_t index = 1;
+                 list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
+             });
+         },
+         "0-9 40-49 0-9"},
+        {"it is postponed",
+         [](TwoBlocks& list) {
+             const ComPtr<IZItem> film = list.AddTo(list.first, 0, 9);
+             list.AddTo(list.second, 40, 49);
+             AtPicture(list, 5, [&list, film] {
+                 int32_t index = 1;
+                 list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
+                 list.first->PlaylistRemove(film.Get());
+             });
+         },
+         "0-5 40-49 0-9"},
         {"the list around them has it next",
          [](TwoBlocks& list) {
              list.AddTo(list.first, 0, 9);
