@@ -172,7 +172,11 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
         if (start != kNoTime) stream.duration = length;
         longest = std::max(longest, from + length - info->start);
     }
-    if (longest > 0) info->duration = longest;
+    if (longest <= 0) return;
+    info->duration = longest;
+    // FFmpeg guesses from the bit rate how long a stream is of which nothing came at the end.
+    if (isCutOff)
+        for (MediaStream& stream : info->streams) stream.duration = std::min(stream.duration, longest);
 }
 
 }    // namespace nolvaret

@@ -841,8 +841,13 @@ TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
 // As when it was copied and the disk was full.
 TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
     const char* asRecorded = "-metadata:s:v DURATION=00:00:08.000000000 -f matroska - >";    // its header tells 8 s
-    for (const auto& [name, more] :
-         {std::pair("cut.mkv", ""), {"cut.mp4", "-movflags +faststart"}, {"recorded.mkv", asRecorded}}) {
+    const char* inLargePictures =
+        "-c:v mjpeg -bf 0 -pix_fmt yuvj420p -q:v 2 -s 1280x768 -c:a pcm_s16le -f matroska - >";    // of which the last
+                                                                                                   // is torn
+    for (const auto& [name, more] : {std::pair("cut.mkv", ""),
+                                     {"cut.mp4", "-movflags +faststart"},
+                                     {"recorded.mkv", asRecorded},
+                                     {"killed.mkv", inLargePictures}}) {
         SCOPED_TRACE(name);
         const std::string film = ReadWholeFile(MakeClip({.name = name, .frames = 200, .more = more}));
         Player player(MakeFile(name, film.substr(0, film.size() * 6 / 10)));
