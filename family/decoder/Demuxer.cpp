@@ -40,6 +40,9 @@ constexpr int kTimesToBelieve = 3;
 constexpr const char* kPacketsToGuess = "20";
 constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
 constexpr std::chrono::milliseconds kTryAgain{50};
+constexpr std::chrono::milliseconds kReadAgain{10};    // behind an error of the disk
+constexpr int kTriesForHole = 10;                      // of a list, and then further on with each one
+constexpr int64_t kHoleStep = 200 * kMillisecond;
 constexpr int64_t kLateMs = 500;                        // less than what is read ahead lasts
 constexpr int64_t kLongestSearch = 3 * AV_TIME_BASE;    // for the formats of a live feed, in its own time
 constexpr int64_t kLongestSilenceMs = 700;              // of a stream that it has announced, before that joins in later
@@ -121,6 +124,9 @@ void ForgetLength(AVFormatContext& feed) {
     feed.duration = AV_NOPTS_VALUE;
     for (unsigned i = 0; i < feed.nb_streams; ++i) feed.streams[i]->duration = AV_NOPTS_VALUE;
 }
+
+// Also when it has been mounted anew. Damaged films have errors of FFmpeg's own.
+bool IsDiskError(int error) { return error == AVERROR(EIO) || error == AVERROR(ESTALE) || error == AVERROR(ENOTCONN); }
 
 bool IsHls(const AVFormatContext& film) { return std::strcmp(film.iformat->name, "hls") == 0; }
 
@@ -666,7 +672,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;
         }
-        if (error < 0 && file_ && file_->Fails()) {
+        // FFmpeg gives this one too when it couldn't open the next film, and was asked once more.
+        const bool losesList = errors == 0 && IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
+        if (losesList && ReadListAgain()) continue;
+        if (losesList || (error < 0 && file_ && file_->Fails())) {
             wasBroken_ = true;
             return error;
         }
@@ -824,7 +833,7 @@ bool Demuxer::Resume() {
     }
     const int stream = Info()->streams[readingMain_].index;
     segments_->Times().Seek(FromStreamTime(progress_[readingMain_].read, input_->streams[stream]->time_base));
-    return av_seek_frame(input_.get(), stream, progress_[readingMain_].read, AVSEEK_FLAG_BACKWARD) >= 0;
+    return GoBackTo(*input_, stream, progress_[readingMain_].read);
 }
 
 // The server may just be starting anew, and refuse us for a while.
@@ -862,10 +871,44 @@ bool Demuxer::ReadIndexAgain() {
     again->pb = file_->Context();
     again->interrupt_callback = {IsCancelled, this};
     AVDictionary* options = MakeOptions();
-    const int error = avformat_open_input(&again, nullptr, input_->iformat, &options);    // frees it on failure
+    const int error = avformat_open_input(&again, input_->url, input_->iformat, &options);    // frees it on failure
     av_dict_free(&options);
     if (error >= 0) input_.reset(again);
     return error >= 0;
+}
+
+// The packet of each stream before an error may be torn.
+void Demuxer::TakeBackLast() {
+    Hold hold(lock_);
+    for (size_t i = 0; i < queues_.size(); ++i) {
+        std::deque<MediaPacket>& packets = queues_[i].packets;
+        const int64_t before = std::exchange(progress_[i].before, kNoTime);
+        if (packets.empty() || before == kNoTime) continue;
+        bytes_ -= packets.back().packet->size;
+        packets.pop_back();
+        progress_[i].read = before;
+    }
+    buffered_ = LengthAhead();
+}
+
+// FFmpeg reads the films of a list by itself, and reads none on after an error of its disk. So the list is opened anew,
+// for as long as FileInput would try again. What still can't be read while the disk gives the rest is passed over.
+bool Demuxer::ReadListAgain() {
+    const int64_t readTo = progress_[readingMain_].read;
+    if (listError_.since == 0 || readTo > listError_.at) listError_ = {readTo, NowMs()};
+    TakeBackLast();
+    while (!stop_ && !hasCommand_ && (NowMs() - listError_.since < options_->readFileWait.Get() || !IsAwaited())) {
+        std::this_thread::sleep_for(kReadAgain);
+        SetDeadline(ReadLimit());
+        const int64_t from = progress_[readingMain_].read;
+        if (!ReadIndexAgain() || !(from == kNoTime ? Jump(jumpedTo_, jumpedTo_ == kNoTime) : Resume())) continue;
+        const int64_t passed = (++listError_.tries - kTriesForHole) * kHoleStep;
+        const int main = Info()->streams[readingMain_].index;
+        if (from != kNoTime && passed > 0)
+            GoBackTo(*input_, main, from + ToStreamTime(passed, input_->streams[main]->time_base));
+        return true;
+    }
+    return false;
 }
 
 // Where the earliest of the streams' last packets begins. A stream that has ended or is sparse doesn't count.
@@ -888,7 +931,7 @@ bool Demuxer::CameBefore(const AVPacket& packet, int streamIndex) {
         if (!clock_.MayJump() || packet.dts > line.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
     line.known = repeatsSegments_ ? packet.dts : kNoTime;
-    line.read = packet.dts;
+    line.before = std::exchange(line.read, packet.dts);
     if (packet.pos >= 0) line.readAt = packet.pos;
     return false;
 }
@@ -1111,6 +1154,7 @@ void Demuxer::RequestSeek(const SeekTo& to) {
 }
 
 void Demuxer::FindStart(const SeekTo& to) {
+    listError_ = {};
     if (to.rewind) tape_.Rewind(to.rewind == Beginning::Release);
     if (to.time == kNoTime) {
         if (ReadToKey(kEndOfTime, true) == Search::Ended) End();
@@ -1141,6 +1185,7 @@ void Demuxer::Found() {
 }
 
 bool Demuxer::Jump(int64_t time, bool toStart, int64_t byte) {
+    jumpedTo_ = toStart ? kNoTime : time;
     if (file_) file_->Follow(0);    // looking for a time reads near the end
     if (!isNetwork_) {
         wasBroken_ = false;

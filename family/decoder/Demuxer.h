@@ -148,14 +148,21 @@ private:
     struct Progress {
         // When packets are decoded: the last that came, and up to when they had come before
         int64_t read = kNoTime, known = kNoTime;
-        int64_t readAt = -1;        // the byte at which the last one began
-        int64_t at = -1;            // the same of what comes again
-        bool lacksOrder = false;    // its packets don't tell when they are shown
+        int64_t before = kNoTime;    // of the one before the last
+        int64_t readAt = -1;         // the byte at which the last one began
+        int64_t at = -1;             // the same of what comes again
+        bool lacksOrder = false;     // its packets don't tell when they are shown
     };
     // Part of a film in which nothing was found. A disk may have given wrong data for a moment, or it is damage.
     struct Hole {
         int64_t from = -1, to = -1;    // bytes
         int64_t metAt = 0;             // ms
+    };
+    // Of the disk, while the films of a list were read.
+    struct ListError {
+        int64_t at = kNoTime;    // how far the main stream was read, in its own time
+        int64_t since = 0;       // ms
+        int tries = 0;           // that could open the list
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
@@ -190,6 +197,8 @@ private:
     bool BeginAgain();
     bool AwaitFragments();
     bool ReadIndexAgain();
+    void TakeBackLast();
+    bool ReadListAgain();
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
     bool IsBehindHole(int64_t time, int64_t byte) const;
@@ -246,10 +255,12 @@ private:
     std::vector<Progress> progress_;
     int64_t lastTime_ = kNoTime, lastByte_ = -1;    // how far a film was read: when its last packet is decoded, its end
     Hole hole_;
+    ListError listError_;
     int64_t calledAt_ = 0;                    // ms
     std::optional<ArrivalClock> arrivals_;    // of a camera that tells no times
     ClockRepair clock_;
     std::vector<FilmPart> parts_;        // of a local film that was joined
+    int64_t jumpedTo_ = kNoTime;         // no time: to the start
     std::optional<int64_t> startsAt_;    // the next key frame gets this time, whatever it says
     // Of a raw film, and one that may be joined: when key frames are shown and where they lie, as far as it was read in
     // a row from its start. One for each second.

@@ -30,6 +30,7 @@ namespace {
 std::atomic<bool> hangs{false};        // the disk with the files that are called "hung"
 std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
 std::atomic<bool> areZeros{false};     // these, or random
+std::atomic<int> listErrors{0};        // so many come next, of the films that a list names
 }    // namespace
 
 // The system's, for this whole program.
@@ -43,6 +44,18 @@ extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* 
         std::generate_n(static_cast<char*>(bytes), got, [] { return static_cast<char>(areZeros ? 0 : std::rand()); });
     }
     return got;
+}
+// As FFmpeg reads the files that it opens itself.
+extern "C" __attribute__((visibility("default"))) ssize_t read(int file, void* bytes, size_t size) {
+    std::error_code error;
+    if (listErrors > 0 &&
+        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error).native().find("listed") !=
+            std::string::npos) {
+        --listErrors;
+        errno = EIO;
+        return -1;
+    }
+    return syscall(SYS_read, file, bytes, size);
 }
 
 namespace nolvaret {
@@ -841,13 +854,12 @@ TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
 // As when it was copied and the disk was full.
 TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
     const char* asRecorded = "-metadata:s:v DURATION=00:00:08.000000000 -f matroska - >";    // its header tells 8 s
-    const char* inLargePictures =
-        "-c:v mjpeg -bf 0 -pix_fmt yuvj420p -q:v 2 -s 1280x768 -c:a pcm_s16le -f matroska - >";    // of which the last
-                                                                                                   // is torn
+    // Of these the last one is torn.
+    const char* largePictures = "-c:v mjpeg -bf 0 -pix_fmt yuvj420p -q:v 2 -s 1280x768 -c:a pcm_s16le -f matroska - >";
     for (const auto& [name, more] : {std::pair("cut.mkv", ""),
                                      {"cut.mp4", "-movflags +faststart"},
                                      {"recorded.mkv", asRecorded},
-                                     {"killed.mkv", inLargePictures}}) {
+                                     {"killed.mkv", largePictures}}) {
         SCOPED_TRACE(name);
         const std::string film = ReadWholeFile(MakeClip({.name = name, .frames = 200, .more = more}));
         Player player(MakeFile(name, film.substr(0, film.size() * 6 / 10)));
@@ -915,6 +927,37 @@ TEST(Media, AReadErrorThatPassesCostsNothingAndOneThatStaysIsTold) {
         const std::vector<Taken> all = player.receiver->Frames();
         for (size_t i = 0; i < all.size(); ++i) EXPECT_EQ(all[i].number, i);
         EXPECT_EQ(all.size(), 200u);
+    }
+}
+
+TEST(Media, AReadErrorThatPassesCostsNothingOfFilmsInAList) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads them";
+    for (const std::string type : {"ts", "mov"}) {
+        SCOPED_TRACE(type);
+        std::string list = "ffconcat version 1.0\n";
+        for (int first : {0, 100}) {
+            const Clip film{.name = "listed" + std::to_string(first) + "." + type,
+                            .firstNumber = first,
+                            .video = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M",
+                            .sound = type == "ts" ? "-c:a mp2" : "-c:a pcm_s16le"};
+            list += "file " + std::filesystem::path(MakeClip(film)).filename().string() + "\n";
+        }
+        std::vector<int16_t> sound[2];
+        for (const bool fails : {false, true}) {
+            Player player(MakeFile("errors.ffconcat", list), "file.buffer_max=1 read_file.max_wait=600000");
+            player.receiver->keepsSound = true;
+            player.receiver->onFrame = [&](const Taken& frame) {
+                if (fails && frame.number < 160 && frame.number % 20 == 10) listErrors = 5;
+                if (fails) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                return S_OK;
+            };
+            const std::vector<Taken> frames = player.PlayToEnd();
+            ASSERT_EQ(frames.size(), 200);
+            for (int i = 0; i < 200; ++i) EXPECT_EQ(frames[i].number, i);
+            sound[fails] = player.receiver->sound;
+        }
+        EXPECT_TRUE(sound[0] == sound[1]);
+        EXPECT_EQ(listErrors.exchange(0), 0);
     }
 }
 
