@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "foundation/Clock.h"
+
 namespace nolvaret {
 namespace {
 
@@ -202,10 +204,12 @@ private:
     std::vector<Ready> ready_;
 };
 
-Scheduler::Outlook Scheduler::LookAhead() {
+Scheduler::Outlook Scheduler::LookAhead(int64_t& onTime) {
     Hold hold(lock_);
-    const int64_t now = Now();
+    const int64_t now = Now(), steady = ProcessClock().GetTime(), late = steady - onTime;
+    if (late > kLateTask) entries_.FollowJump({.from = now - late, .to = now}, now);
     const ScheduleEntry* first = entries_.Coming();
+    if (!first || first->due > now) onTime = steady;
     if (!first) return {};
     return {first->due - now, kSummerTime - now % kSummerTime, entries_.ComingUntil(now + kLead)};
 }
@@ -214,8 +218,9 @@ Scheduler::Outlook Scheduler::LookAhead() {
 void Scheduler::Run(ThreadControl& thread, IZLink_I& owner) {
     WakeAlarm alarm;
     Prepared prepared;
+    int64_t onTime = ProcessClock().GetTime();
     for (int64_t wait = 0; WaitUntilDue(thread, wait);) {
-        const Outlook outlook = LookAhead();
+        const Outlook outlook = LookAhead(onTime);
         alarm.Set(outlook.untilFirst == kEndOfTime ? 0 : outlook.untilFirst - kLead);
         wait = outlook.soon.empty() ? outlook.untilFirst - kLead : outlook.untilFirst;
         wait = std::min({wait, outlook.untilJump, kWatchPeriod});

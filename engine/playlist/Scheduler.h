@@ -76,7 +76,9 @@ private:
     int64_t Now() REQUIRES(lock_);    // also brings the entries up to date
     int64_t ReadClock() REQUIRES(lock_);
     void ApplyMoves() REQUIRES(lock_);
-    Outlook LookAhead();
+    // `onTime`: when its thread last found nothing due, on the steady clock. What has come due in more than a minute
+    // since then, as while the process stood still, counts as passed over by a clock that is set forward.
+    Outlook LookAhead(int64_t& onTime);
     void Run(ThreadControl& thread, IZLink_I& owner);
     void StartTask();
 

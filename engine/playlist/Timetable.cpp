@@ -9,7 +9,6 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kHour = 3600 * kSecond;
-constexpr int64_t kLateTask = 60 * kSecond;
 constexpr int64_t kCorrection = 60 * kSecond;    // of a clock that was right
 
 // Without the steps of 100 ns that keep due times apart.

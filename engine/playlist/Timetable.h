@@ -16,6 +16,8 @@ namespace nolvaret {
 
 // Items end a frame or two early or late. That changes nothing for the one that is to follow.
 inline constexpr int64_t kMoment = kSecond;
+// A task that is later than that doesn't run.
+inline constexpr int64_t kLateTask = 60 * kSecond;
 
 // When an entry starts.
 struct StartTime {

@@ -8,6 +8,7 @@
 #include <map>
 #include <random>
 
+#include "foundation/Clock.h"
 #include "foundation/DateTime.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/LateFeed.h"
@@ -2167,6 +2168,24 @@ TEST_F(Schedule, AClockSetForwardsStartsTheLastItemAndTheCommandBehindIt) {
     record.WaitForEvent("EOL");
     EXPECT_EQ(Pictures(), "10-14");
     EXPECT_THAT(record.Events(), Contains("gain -6").Times(1));
+}
+
+TEST_F(Schedule, AProcessThatStoodStillRunsNoTaskMoreThanAMinuteLateAndStartsTheLastItem) {
+    Set("loop", "false");
+    SetClock("13:00:00");
+    Add("red");
+    StartAt(AddPictures(0, 5), "13:00:10");
+    StartAt(AddPictures(10, 15), "13:00:20");
+    Task("13:00:10", "missed");
+    Task("13:01:10", "late");
+    ASSERT_EQ(Start(), S_OK);
+    const int64_t stoodStill = 80 * kSecond;    // as both clocks show
+    ProcessClock().SetTime(ProcessClock().GetTime() + stoodStill);
+    clock.Set(clock() + stoodStill);
+    record.WaitForEvent("EOL");
+    EXPECT_EQ(Pictures(), "10-14");
+    EXPECT_THAT(record.Events(), Contains("late").Times(1));
+    EXPECT_THAT(record.Events(), Not(Contains("missed")));
 }
 
 // Each list has its own scheduler, so either may be the first to see it.
