@@ -697,7 +697,11 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     }
     if (out < 0 && !IsStillWritten()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
-    if (hasOut) out = EndForPictures(in, out);
+    if (hasOut && EndForPictures(in, out) > out) {
+        // By such a range a client ends news: they show nothing more, unless they repeat it.
+        if (programme_.IsInterrupted() && !ReadOption(Tree(), output_options::kLoop)) return OutPoint::Beyond;
+        out = EndForPictures(in, out);
+    }
 
     // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.
     const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time.eFFlags) && in < stop - kMargin);

@@ -597,7 +597,9 @@ TEST(RunningList, LeavesNewsThatCameBeforeTheirFilmForAPositionInThat) {
 
 // A position would need to know whether its first picture was shown.
 TEST(RunningList, GoesOnInTheFilmWithItsNextPictureWhenAClientEndsTheNews) {
-    for (const bool isBeforeFilm : {false, true}) {
+    for (const int variant : {0, 1, 2, 3}) {
+        const bool isBeforeFilm = variant & 1, pauses = variant & 2;
+        SCOPED_TRACE(std::string(isBeforeFilm ? "before the film" : "in the film") + (pauses ? ", in a pause" : ""));
         OnePass list;
         list.Add(LongFilm(), Pictures(0, 4));
         const ComPtr<IZFile> film = list.Add(LongFilm(), Pictures(50, 59)).As<IZFile>();
@@ -606,7 +608,11 @@ TEST(RunningList, GoesOnInTheFilmWithItsNextPictureWhenAClientEndsTheNews) {
             const std::string news = "change_type=break " + Pictures(100, 149);
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
         };
-        acts[102] = [&] { EXPECT_EQ(film->FileInOutSet(0, 0.001), S_OK); };
+        acts[102] = [&] {
+            if (pauses) list.file->FilePlayPause(0);
+            EXPECT_EQ(film->FileInOutSet(0, 0.001), S_OK);
+            if (pauses) list.file->FilePlayStart();
+        };
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
         };

@@ -1987,22 +1987,26 @@ TEST_F(Schedule, AStartPlaysFirstWhatTheItemBeforeTheWaitHasGot) {
 }
 
 // As on air. Without a start it plays at its time all the same.
-TEST_F(Schedule, APositionInTheItemThatItWaitsForEndsItsNews) {
-    for (const char* rule : {"stop", "pause-in", "pause-out"}) {
-        SCOPED_TRACE(rule);
+TEST_F(Schedule, APositionInTheItemThatItWaitsForOrTheirRangeEndsItsNews) {
+    const std::pair<const char*, bool> cases[] = {{"stop", false}, {"pause-in", false}, {"pause-out", false},
+                                                  {"stop", true},  {"pause-in", true},  {"pause-out", true}};
+    for (const auto& [rule, byRange] : cases) {
+        SCOPED_TRACE(testing::Message() << rule << (byRange ? " by their range" : ""));
         ScheduledList list;
         list.Set("loop", "false");
         list.Set("object::schedule_waitstart", rule);
         list.AddPictures(0, 5);
-        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+        list.StartAt(awaited, "13:00:00");
         ASSERT_EQ(list.Start(), S_OK);
         list.WaitForState(std::string(rule) == "stop" ? eZS_Stopped : eZS_Paused);
         const std::string news = MakeClip({.frames = 50});
         EXPECT_EQ(list.file->FileNameSet(BStr(news), u"change_type=break in=0.8 out=1"), S_OK);
-        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+        EXPECT_EQ(byRange ? awaited->FileInOutSet(0, 0.001) : list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
         list.SetClock("13:00:00");
         list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)?( 20)? 10-14"));
+        const std::string next = byRange ? "1[01]" : "10";    // the next one, or that position
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-4( 10)?( 20)? " + next + "-14"));
     }
 }
 
