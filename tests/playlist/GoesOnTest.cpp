@@ -636,7 +636,7 @@ TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
             const std::string news = "change_type=break " + Pictures(200, 249);
             EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
         };
-        acts[202] = [&] {
+        acts[202] = [&, stops = stops] {
             if (stops) list.file->FilePlayStop(0);
             EXPECT_EQ(list.playlist->PlaylistPosSet(2, 0, 0), S_OK);
             if (stops) list.Start();
