@@ -452,8 +452,10 @@ void Demuxer::Select(const std::vector<int>& streamIndexes) {
     const int main = streamIndexes.front();
     Hold hold(lock_);
     const bool isReadAlready = queues_[main].isWanted;
-    for (Queue& queue : queues_) queue.isWanted = false;
-    for (int streamIndex : streamIndexes) queues_[streamIndex].isWanted = true;
+    for (size_t i = 0; i < queues_.size(); ++i) {
+        const bool wasWanted = std::exchange(queues_[i].isWanted, std::ranges::count(streamIndexes, int(i)) > 0);
+        if (isNetwork_ && IsVideo(i) && queues_[i].isWanted && !wasWanted) BeginAtKey(queues_[i]);
+    }
     const int before = std::exchange(main_, main);
     DropUnneeded();
     if (before == main || isReadAlready) return;
@@ -461,6 +463,12 @@ void Demuxer::Select(const std::vector<int>& streamIndexes) {
     isSearching_ = true;
     seek_ = SeekTo{kNoTime, 0};    // no jump: on to the next key frame
     Command();
+}
+
+// The pictures of another program are chosen in the middle of a group.
+void Demuxer::BeginAtKey(Queue& queue) {
+    while (!queue.packets.empty() && !(queue.packets.front().packet->flags & AV_PKT_FLAG_KEY)) GiveOut(queue);
+    if (queue.packets.empty()) queue.losses.BeginAnew();
 }
 
 HRESULT Demuxer::Reconnect(bool isLost) {
@@ -1024,7 +1032,10 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     queue.shownTo = std::max(queue.shownTo, shown + (told > 0 ? told : stream.FrameDuration()));
     if (isArriving_ && streamIndex == main_ && queue.shownTo > info_->start + kSecond) NoteArrival(packet->pos);
 
-    if (!queue.isWanted && !IsKept(streamIndex)) return;
+    if (!queue.isWanted && !IsKept(streamIndex)) {
+        queue.soundBefore = newestSound_;    // else its pictures would seem to be missing when it is chosen
+        return;
+    }
     if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return;
     const bool wasDropping = isDropping_;
     if (Drops(*packet, streamIndex)) return tape_.Erase();

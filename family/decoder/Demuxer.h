@@ -232,6 +232,7 @@ private:
     int64_t LengthAhead() const REQUIRES(lock_);
     bool IsVideo(size_t streamIndex) const REQUIRES(lock_);
     bool IsKept(size_t streamIndex) const REQUIRES(lock_);
+    void BeginAtKey(Queue& queue) REQUIRES(lock_);
     void DropUnneeded() REQUIRES(lock_);
     void Clear() REQUIRES(lock_);
     bool IsFull() REQUIRES(lock_);

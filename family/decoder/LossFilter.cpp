@@ -34,6 +34,12 @@ bool LossFilter::IsTorn(const AVPacket& packet, int64_t time, const MediaStream&
     return isTorn && isBelieved_ && sinceKey_ < kMostLeftOut;
 }
 
+void LossFilter::BeginAnew() {
+    isWhole_ = false;
+    renewal_ = {};
+    wholeFrom_ = kNoTime;
+}
+
 // FFmpeg marks the picture before the one that was cut off. It counts the packets of a transport stream only up to 16,
 // and so misses some losses; H.264 counts its pictures too, mostly up to 16 as well. So where one was cut off before a
 // long step, those behind it are missing whatever their count says.
@@ -46,11 +52,7 @@ bool LossFilter::IsCutOff(const AVPacket& packet, int64_t time, const MediaStrea
     const bool isReference = !number_ || number_->next != number_->own;
     const bool wasMarked = std::exchange(wasMarked_, packet.flags & AV_PKT_FLAG_CORRUPT);
     const bool wasCutOff = std::exchange(wasCutOff_, wasMarked);
-    if (!isInRow || (wasMarked && isReference) || (isFar && (wasMarked || wasCutOff))) {
-        isWhole_ = false;
-        renewal_ = {};
-        wholeFrom_ = kNoTime;
-    }
+    if (!isInRow || (wasMarked && isReference) || (isFar && (wasMarked || wasCutOff))) BeginAnew();
     return wasMarked && !isFar;
 }
 

@@ -12,6 +12,7 @@ class LossFilter {
 public:
     // For each packet, as they are decoded. `time`: when this one is.
     bool IsTorn(const AVPacket& packet, int64_t time, const MediaStream& stream);
+    void BeginAnew();    // the packets before the next one aren't decoded
 
 private:
     bool IsCutOff(const AVPacket& packet, int64_t time, const MediaStream& stream);

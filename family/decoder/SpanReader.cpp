@@ -38,12 +38,11 @@ HRESULT SpanReader::OpenAgain() {
     if (demuxer_.BringsSegments() && &latest_->Program(options_->program.Get()) != program_)
         return Reconnect(NextStart());
     if (GoesOn()) {
-        latest_ = demuxer_.Info();
-        program_ = &latest_->Program(options_->program.Get());
-        AwaitPictures(ChoosePictures(*program_, *options_));
-        if (HRESULT hr = OpenSound(&SoundReader::OpenAgain); FAILED(hr)) return hr;
-        sound_.SetOrigin(origin_);
-        SelectStreams();
+        const MediaProgram& program = latest_->Program(options_->program.Get());
+        if (&program == program_) return TakeProgram();
+        AwaitPictures(ChoosePictures(program, *options_));
+        if (latePictures_ < 0) return TakeProgram();    // both have the same
+        SelectStreams();                                // its sound begins with its pictures
         return S_OK;
     }
     const int64_t time = NextStart();
@@ -56,10 +55,26 @@ HRESULT SpanReader::OpenAgain() {
     return S_OK;
 }
 
-// The streams of a feed's programme have one clock: those that play go on until others join in.
+// The streams of a feed's program have one clock: those that play go on until others join in. So do those of another
+// program that is sent by the same clock.
 bool SpanReader::GoesOn() const {
     const MediaProgram& program = latest_->Program(options_->program.Get());
-    return demuxer_.IsNetwork() && hasOrigin_ && &program == program_ && ChoosePictures(program, *options_) >= 0;
+    const int pictures = ChoosePictures(program, *options_);
+    if (!demuxer_.IsNetwork() || !hasOrigin_ || pictures < 0) return false;
+    if (&program == program_) return true;
+    const int64_t end = demuxer_.EndOf(pictures);
+    const int64_t playing = video_ ? demuxer_.EndOf(static_cast<int>(stream_ - info_->streams.data())) : kNoTime;
+    return end != kNoTime && playing != kNoTime && std::abs(end - playing) < kSecond;
+}
+
+HRESULT SpanReader::TakeProgram() {
+    latest_ = demuxer_.Info();
+    program_ = &latest_->Program(options_->program.Get());
+    AwaitPictures(ChoosePictures(*program_, *options_));
+    if (HRESULT hr = OpenSound(&SoundReader::OpenAgain); FAILED(hr)) return hr;
+    sound_.SetOrigin(origin_);
+    SelectStreams();
+    return S_OK;
 }
 
 void SpanReader::AwaitPictures(int streamIndex) {
@@ -220,6 +235,7 @@ void SpanReader::TakeLatePictures() {
     inPieces_ = false;
     video_ = std::move(lost_);
     EndLatePictures();
+    if (&latest_->Program(options_->program.Get()) != program_) TakeProgram();    // without sound if that fails
 }
 
 // Their format and rate, if another stream was shown before, or none.

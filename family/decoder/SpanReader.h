@@ -49,6 +49,7 @@ private:
     HRESULT OpenStreams();
     HRESULT OpenSound(OpenTracks open);
     bool GoesOn() const;
+    HRESULT TakeProgram();
     void AwaitPictures(int streamIndex);
     int64_t NextStart() const;    // of the next span
     void TakeLateStreams();

@@ -1041,6 +1041,37 @@ TEST(Stream, AnotherCameraGoesOnWhereTheFirstOneWas) {
     }
 }
 
+// Its pictures and its sound take over together, at a key frame that is still to come.
+TEST(Stream, AnotherProgramGoesOnWhereTheFirstOneWas) {
+    const std::string film = ReadWholeFile(
+        MakeClip({.name = "programs.ts",
+                  .frames = 250,
+                  .video = "-c:v libx264 -preset ultrafast -g 30 -s:v:1 640x384",
+                  .sound = "-c:a s302m -strict -2 -sample_fmt s16 -filter:a:0 dcshift=0.3 -filter:a:1 dcshift=-0.3",
+                  .more = "-map 0:v -map 1:a -map 0:v -map 1:a -program program_num=1:st=0:st=1 "
+                          "-program program_num=2:st=2:st=3"}));
+    Server server(film);
+    Player player(server.Url(), "network.buffer_max=1");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = player.receiver->keepsFrames = true;
+    player.receiver->onFrame = [&](const Taken& frame) {
+        if (frame.number == 50) player.props->PropsSet(u"ts_program", u"1");
+        if (frame.number == 150) player.props->PropsSet(u"ts_program", u"0");
+        return S_OK;
+    };
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 250u);
+    ASSERT_EQ(player.receiver->sound.size(), 2u * 250 * 1920);
+    for (int i = 0; i < 250; ++i) {
+        const bool isFirst = WidthOf(frames[i]) == 320;
+        EXPECT_EQ(frames[i].number, i);
+        if (i < 50 || (i > 120 && i < 150) || i > 220) {
+            EXPECT_EQ(isFirst, i < 50 || i > 220) << i;
+        }
+        EXPECT_EQ(player.receiver->sound[2 * (i * 1920 + 960)] > 0, isFirst) << i;
+    }
+}
+
 // An operator changes his mind before the first picture of his choice has come.
 TEST(Stream, GoesOnHoweverOftenItsCameraIsChosen) {
     const std::string film = ReadWholeFile(MakeClip(
