@@ -487,6 +487,12 @@ void CCoZItem::RangeChanged() {
     }
 }
 
+void CCoZItem::FollowLength() {
+    const int64_t known = GetItemPlayDuration();
+    UpdateRange();
+    if (GetItemPlayDuration() != known) NotifyContainer_I();
+}
+
 // Also from a list that plays as a break: it doesn't know the break's item, whose length follows.
 HRESULT CCoZItem::ItemChanged_I(IUnknown* changed) {
     if (changed)

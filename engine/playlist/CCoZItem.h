@@ -168,7 +168,8 @@ public:
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
     void BreakChanged() { ItemChanged_I(nullptr); }
-    void FollowShift();    // see BreakList
+    void FollowLength();    // of a nested list, which reports to one of its containers only
+    void FollowShift();     // see BreakList
 
     // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs

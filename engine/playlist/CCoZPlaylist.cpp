@@ -530,7 +530,11 @@ HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
 }
 
 void CCoZPlaylist::NotifyContainer_I() {
-    CallContainer([this](IZContainer_I& container) { container.ItemChanged_I(Identity()); });
+    CallContainer([this](IZContainer_I& container) {
+        container.ItemChanged_I(Identity());
+        if (const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(Identity()))
+            for (const ComPtr<IUnknown>& item : record->Items()) CCoZItem::Of(item.Get())->FollowLength();
+    });
 }
 
 void CCoZPlaylist::CallContainer(std::function<void(IZContainer_I&)> call) {

@@ -973,6 +973,22 @@ TEST(SharedObjects, ANestedListStaysWholeInBothLists) {
         }
 }
 
+// As a break of two films, as an item and in another list.
+TEST(SharedObjects, ANestedListHasItsNewLengthEverywhere) {
+    OnePass list, other;
+    const ComPtr<IZItem> films[] = {list.Add(LongFilm(), Pictures(0, 24)), list.Add(LongFilm(), Pictures(0, 24))};
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    for (const ComPtr<IZItem>& film : films)
+        ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(0.2, nested.Get(), nullptr, nullptr, nullptr), S_OK);
+    AddObject(other.playlist.Get(), nested.Get());
+    const auto inner = ResolveInnerObject(nested.Get()).As<IZPlaylist>();
+    for (const double length : {1, 2}) {
+        ASSERT_EQ(inner->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(50, 74))), S_OK);
+        EXPECT_NEAR(list.Duration(), 2 + 3 * length, 1e-6);
+        EXPECT_NEAR(other.Duration(), length, 1e-6);
+    }
+}
+
 TEST(SharedObjects, AClientsOwnPlaysInEveryPassAndIsLetGoWithItsItem) {
     TestFile own;
     own.Load(LongFilm(), Pictures(50, 54));
