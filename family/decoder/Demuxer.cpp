@@ -293,7 +293,8 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
     const int error = avformat_open_input(&input, name.c_str(), format, &options);    // frees the input on failure
     av_dict_free(&options);
-    if (error == AVERROR(EIO) && file) return ResultOfErrno(EIO);
+    if (file && (error == AVERROR(EIO) || (error == AVERROR_INVALIDDATA && file->HasHoles())))
+        return ResultOfErrno(EIO);
     if (error < 0) return ResultOfOpening(error);
     if (description) input->pb = nullptr;
     opened->reset(input);

@@ -32,6 +32,9 @@ constexpr int64_t kGrowthMemory = 3 * kSecond;
 constexpr int64_t kLookAgain = 100 * kMillisecond;
 constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
+// What can't be read for so long is lost if the disk gives what lies behind it. It reads in whole sectors.
+constexpr int64_t kTriesForHole = 500 * kMillisecond;
+constexpr int64_t kSector = 4096, kLongestHole = 2 << 20;
 
 int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
 
@@ -201,12 +204,36 @@ bool FileInput::AwaitMoreThan(int64_t size) {
 
 bool FileInput::WaitForDisk(int64_t askedAt) {
     if (failsSince_ == 0) failsSince_ = askedAt;
-    const bool isLost = ProcessClock().GetTime() - failsSince_ >= longestError_ && isAwaited_();
+    const int64_t failsFor = ProcessClock().GetTime() - failsSince_;
+    const bool isLate = failsFor >= longestError_ && isAwaited_(), isHole = failsFor >= kTriesForHole;
+    const int64_t from = position_ / kSector * kSector, to = isLate || isHole ? FindHoleEnd(from) : -1;
+    if (isHole && to > position_) holes_[to] = from;
+    const bool isLost = isLate && to <= (isHole ? position_ : -1);
     if (isLost && longestError_ > 0) lostAt_ = position_;
     if (isLost || interrupted_()) return false;
     OpenAgain();
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return true;
+}
+
+// Up to where the disk gives nothing from there on; -1: it gives nothing around it either.
+int64_t FileInput::FindHoleEnd(int64_t from) const {
+    const int64_t size = disk_->size;
+    const auto isReadable = [&](int64_t byte) {
+        const int64_t asked = byte < size ? byte : from - kSector;          // behind the end there is nothing to read
+        posix_fadvise(disk_->file, asked, kSector, POSIX_FADV_DONTNEED);    // else the system may still have it
+        char first = 0;
+        return pread(disk_->file, &first, 1, asked) == 1;
+    };
+    int64_t length = kSector;
+    for (; !isReadable(from + length); length *= 8)
+        if (length >= kLongestHole || interrupted_()) return -1;
+    int64_t lost = from - kSector, found = from + length;
+    while (found - lost > kSector) {
+        const int64_t middle = lost + (found - lost) / kSector / 2 * kSector;
+        (isReadable(middle) ? found : lost) = middle;
+    }
+    return std::min(found, size);
 }
 
 // A disk that was mounted anew refuses what was open before, though the same file is there.
@@ -220,6 +247,17 @@ void FileInput::OpenAgain() {
     close(file);
 }
 
+// What is lost for good comes as zeros.
+ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
+    if (const auto hole = holes_.upper_bound(position_); hole != holes_.end()) {
+        const auto [to, from] = *hole;
+        size = std::min(size, (from > position_ ? from : to) - position_);
+        if (from <= position_) return std::fill_n(buffer, size, 0) - buffer;
+    }
+    if (Fails()) size = std::min(size, kSector - position_ % kSector);    // all of a read may fail for its end
+    return pread(disk_->file, buffer, size, position_);
+}
+
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     if (input.position_ == input.lostAt_) return AVERROR(EIO);
@@ -229,8 +267,8 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
-        const ssize_t got = input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size)
-                                        : pread(input.disk_->file, buffer, size, input.position_);
+        const ssize_t got =
+            input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
         if (got > 0) {
             input.position_ += got;

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <future>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -49,6 +50,7 @@ public:
     // reading ahead does so for as long as it takes.
     void Endure(int64_t errors) { longestError_ = errors; }
     bool Fails() const { return failsSince_ != 0; }    // the last answer was an error
+    bool HasHoles() const { return !holes_.empty(); }
 
     // ---- Any thread. As the disk has told a moment ago ----
     int64_t KnownSize();
@@ -64,6 +66,8 @@ private:
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
     bool WaitForDisk(int64_t askedAt);
+    int64_t FindHoleEnd(int64_t from) const;
+    ssize_t ReadDisk(uint8_t* buffer, int64_t size);
     void OpenAgain();
     std::future<void> LookAside();
     void LookAgain();
@@ -78,6 +82,7 @@ private:
     int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t maxWait_ = 0;
     bool isAhead_ = false;
+    std::map<int64_t, int64_t> holes_;    // parts that a healthy disk can't read: where each ends and begins
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
     int64_t lostAt_ = -1;       // this byte can't be read, though FFmpeg asks for it again at once

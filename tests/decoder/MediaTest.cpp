@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <numeric>
+#include <set>
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
@@ -31,14 +32,20 @@ std::atomic<bool> hangs{false};        // the disk with the files that are calle
 std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
 std::atomic<bool> areZeros{false};     // these, or random
 std::atomic<int> listErrors{0};        // so many come next, of the films that a list names
+std::atomic<int64_t> badSector{-1};    // of the files that are called "sector": this byte and the 4095 behind it
 }    // namespace
 
 // The system's, for this whole program.
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* bytes, size_t size, off_t at) {
     std::error_code error;
-    const std::string path = hangs ? std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error) : "";
+    const std::string link = "/proc/self/fd/" + std::to_string(file);
+    const std::string path = hangs || badSector >= 0 ? std::filesystem::read_symlink(link, error) : "";
     if (path.find("hung") != path.npos) hangs.wait(true);
     const ssize_t got = syscall(SYS_pread64, file, bytes, size, at);
+    if (path.find("sector") != path.npos && at < badSector + 4096 && at + got > badSector) {
+        errno = EIO;
+        return -1;
+    }
     if (got > 0 && wrongBytes > 0) {
         wrongBytes -= got;
         std::generate_n(static_cast<char*>(bytes), got, [] { return static_cast<char>(areZeros ? 0 : std::rand()); });
@@ -980,6 +987,43 @@ TEST(Media, AFilmGoesOnWithoutTheSoundOfADiskThatDoesNotAnswer) {
     };
     EXPECT_EQ(player.PlayToEnd().size(), 200u);
     SetReadable(sound, true);
+}
+
+// On a disk that is well otherwise.
+TEST(Media, ASectorThatCannotBeReadCostsNoMoreThanWhatLiesThere) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads the film";
+    const auto picturesFrom = [](double time, const std::string& film) {
+        Player player(film);
+        EXPECT_EQ(player.opened, S_OK);
+        player.file->FilePosSet(time, 0);
+        std::set<int> numbers;
+        for (const Taken& frame : player.PlayToEnd()) numbers.insert(frame.number);
+        return numbers.size();
+    };
+    for (const char* name : {"sector.ts", "sector.mkv", "sector.mov"}) {
+        SCOPED_TRACE(name);
+        const std::string film = MakeClip(
+            {.name = name, .frames = 200, .video = "-c:v mpeg2video -g 5 -b:v 8M -minrate 8M", .sound = "-c:a mp2"});
+        const auto size = static_cast<int64_t>(std::filesystem::file_size(film));
+        badSector = size / 2 / 4096 * 4096;
+        EXPECT_GE(picturesFrom(0, film), 185u);
+        EXPECT_GE(picturesFrom(4.2, film), 85u);
+        badSector = size / 4096 * 4096;    // the last one, where a MOV has its index
+        if (name == std::string_view("sector.mov")) continue;
+        EXPECT_GE(picturesFrom(0, film), 190u);
+    }
+
+    const std::string sound = MakeClip(
+        {.name = "sector.wav", .frames = 0, .soundSeconds = 8, .sampleRate = 48000, .sound = "-c:a pcm_s16le"});
+    badSector = 4 * 48000 * 4 / 4096 * 4096;
+    Player player(MakeClip({.frames = 200}), "external_audio='" + sound + "'");
+    player.receiver->keepsSound = true;
+    player.receiver->onFrame = [](const Taken& frame) {
+        if (frame.number < 150) std::this_thread::sleep_for(std::chrono::milliseconds(20));    // nearly as on air
+        return S_OK;
+    };
+    EXPECT_EQ(player.PlayToEnd().size(), 200u);
+    EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 7));
 }
 
 TEST(Media, AFilmAndItsSoundGoOnWhenTheirDiskIsMountedAnew) {
