@@ -202,13 +202,14 @@ bool FileInput::AwaitMoreThan(int64_t size) {
     return isThere;
 }
 
+bool FileInput::IsLate() const { return ProcessClock().GetTime() - failsSince_ >= longestError_ && isAwaited_(); }
+
 bool FileInput::WaitForDisk(int64_t askedAt) {
     if (failsSince_ == 0) failsSince_ = askedAt;
-    const int64_t failsFor = ProcessClock().GetTime() - failsSince_;
-    const bool isLate = failsFor >= longestError_ && isAwaited_(), isHole = failsFor >= kTriesForHole;
-    const int64_t from = position_ / kSector * kSector, to = isLate || isHole ? FindHoleEnd(from) : -1;
+    const bool isHole = ProcessClock().GetTime() - failsSince_ >= kTriesForHole;
+    const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from) : -1;
     if (isHole && to > position_) holes_[to] = from;
-    const bool isLost = isLate && to <= (isHole ? position_ : -1);
+    const bool isLost = IsLate() && to <= (isHole ? position_ : -1);
     if (isLost && longestError_ > 0) lostAt_ = position_;
     if (isLost || interrupted_()) return false;
     OpenAgain();
@@ -227,7 +228,7 @@ int64_t FileInput::FindHoleEnd(int64_t from) const {
     };
     int64_t length = kSector;
     for (; !isReadable(from + length); length *= 8)
-        if (length >= kLongestHole || interrupted_()) return -1;
+        if (length >= kLongestHole || interrupted_() || IsLate()) return -1;
     int64_t lost = from - kSector, found = from + length;
     while (found - lost > kSector) {
         const int64_t middle = lost + (found - lost) / kSector / 2 * kSector;

@@ -65,6 +65,7 @@ private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
+    bool IsLate() const;
     bool WaitForDisk(int64_t askedAt);
     int64_t FindHoleEnd(int64_t from) const;
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
