@@ -209,7 +209,7 @@ bool FileInput::WaitForDisk(int64_t askedAt) {
     const bool isHole = ProcessClock().GetTime() - failsSince_ >= kTriesForHole;
     const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from) : -1;
     if (isHole && to > position_) holes_[to] = from;
-    const bool isLost = IsLate() && to <= (isHole ? position_ : -1);
+    const bool isLost = IsLate() && to <= position_;
     if (isLost && longestError_ > 0) lostAt_ = position_;
     if (isLost || interrupted_()) return false;
     OpenAgain();
