@@ -34,7 +34,8 @@ constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
 // What can't be read for so long is lost if the disk gives what lies behind it. It reads in whole sectors.
 constexpr int64_t kTriesForHole = 500 * kMillisecond;
-constexpr int64_t kSector = 4096, kLongestHole = 2 << 20;
+constexpr int64_t kSector = 4096, kUsualHole = 64 << 10, kLongestHole = 2 << 20;
+constexpr int64_t kTimeForEnd = 100 * kMillisecond;
 
 int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
 
@@ -207,7 +208,7 @@ bool FileInput::IsLate() const { return ProcessClock().GetTime() - failsSince_ >
 bool FileInput::WaitForDisk(int64_t askedAt) {
     if (failsSince_ == 0) failsSince_ = askedAt;
     const bool isHole = ProcessClock().GetTime() - failsSince_ >= kTriesForHole;
-    const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from) : -1;
+    const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from, askedAt) : -1;
     if (isHole && to > position_) holes_[to] = from;
     const bool isLost = IsLate() && to <= position_;
     if (isLost && longestError_ > 0) lostAt_ = position_;
@@ -217,8 +218,10 @@ bool FileInput::WaitForDisk(int64_t askedAt) {
     return true;
 }
 
-// Up to where the disk gives nothing from there on; -1: it gives nothing around it either.
-int64_t FileInput::FindHoleEnd(int64_t from) const {
+// Up to where the disk gives nothing from there on; -1: it gives nothing around it either. An error may take a second,
+// and what can be read comes at once: so this looks behind the hole first, and for its exact end only where errors are
+// quick.
+int64_t FileInput::FindHoleEnd(int64_t from, int64_t askedAt) const {
     const int64_t size = disk_->size;
     const auto isReadable = [&](int64_t byte) {
         const int64_t asked = byte < size ? byte : from - kSector;          // behind the end there is nothing to read
@@ -226,11 +229,11 @@ int64_t FileInput::FindHoleEnd(int64_t from) const {
         char first = 0;
         return pread(disk_->file, &first, 1, asked) == 1;
     };
-    int64_t length = kSector;
+    int64_t length = kUsualHole;
     for (; !isReadable(from + length); length *= 8)
         if (length >= kLongestHole || interrupted_() || IsLate()) return -1;
-    int64_t lost = from - kSector, found = from + length;
-    while (found - lost > kSector) {
+    int64_t lost = from, found = from + length;
+    while (found - lost > kSector && ProcessClock().GetTime() - askedAt < kTimeForEnd) {
         const int64_t middle = lost + (found - lost) / kSector / 2 * kSector;
         (isReadable(middle) ? found : lost) = middle;
     }

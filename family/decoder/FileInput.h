@@ -67,7 +67,7 @@ private:
     bool WaitForMore();
     bool IsLate() const;
     bool WaitForDisk(int64_t askedAt);
-    int64_t FindHoleEnd(int64_t from) const;
+    int64_t FindHoleEnd(int64_t from, int64_t askedAt) const;
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
     void OpenAgain();
     std::future<void> LookAside();
