@@ -36,6 +36,7 @@ constexpr size_t kEndBytes = 4096;                        // so much alike at it
 constexpr int64_t kTriesForHole = 500 * kMillisecond;
 constexpr int64_t kSector = 4096, kUsualHole = 64 << 10, kLongestHole = 2 << 20;
 constexpr int64_t kTimeForEnd = 100 * kMillisecond;
+constexpr int64_t kStaysLost = 10 * kSecond;
 
 int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
 
@@ -203,19 +204,36 @@ bool FileInput::AwaitMoreThan(int64_t size) {
     return isThere;
 }
 
-bool FileInput::IsLate() const { return ProcessClock().GetTime() - failsSince_ >= longestError_ && isAwaited_(); }
+bool FileInput::IsLate() const {
+    return (IsLost() || ProcessClock().GetTime() - failsSince_ >= longestError_) && isAwaited_();
+}
+
+// A wait for another part of a film whose disk is well otherwise has been in vain. One for this part would cost the same
+// time once more.
+bool FileInput::IsLost() const { return lostSince_ != kNoTime && ProcessClock().GetTime() - lostSince_ < kStaysLost; }
 
 bool FileInput::WaitForDisk(int64_t askedAt) {
     if (failsSince_ == 0) failsSince_ = askedAt;
     const bool isHole = ProcessClock().GetTime() - failsSince_ >= kTriesForHole;
     const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from, askedAt) : -1;
     if (isHole && to > position_) holes_[to] = from;
-    const bool isLost = IsLate() && to <= position_;
-    if (isLost && longestError_ > 0) lostAt_ = position_;
+    const bool isRestLost = isHole && to < 0 && isAwaited_() && CanRead(0);
+    const bool isLost = isRestLost || (IsLate() && to <= position_);
+    if (isLost && longestError_ > 0) {
+        lostAt_ = position_;
+        lostSince_ = IsLost() ? lostSince_ : ProcessClock().GetTime();
+        isAnew_ = false;
+    }
     if (isLost || interrupted_()) return false;
     OpenAgain();
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     return true;
+}
+
+bool FileInput::CanRead(int64_t byte) const {
+    posix_fadvise(disk_->file, byte, kSector, POSIX_FADV_DONTNEED);    // else the system may still have it
+    char first = 0;
+    return pread(disk_->file, &first, 1, byte) == 1;
 }
 
 // Up to where the disk gives nothing from there on; -1: it gives nothing around it either. An error may take a second,
@@ -223,19 +241,14 @@ bool FileInput::WaitForDisk(int64_t askedAt) {
 // quick.
 int64_t FileInput::FindHoleEnd(int64_t from, int64_t askedAt) const {
     const int64_t size = disk_->size;
-    const auto isReadable = [&](int64_t byte) {
-        const int64_t asked = byte < size ? byte : from - kSector;          // behind the end there is nothing to read
-        posix_fadvise(disk_->file, asked, kSector, POSIX_FADV_DONTNEED);    // else the system may still have it
-        char first = 0;
-        return pread(disk_->file, &first, 1, asked) == 1;
-    };
+    const auto isBehind = [&](int64_t byte) { return CanRead(byte < size ? byte : from - kSector); };
     int64_t length = kUsualHole;
-    for (; !isReadable(from + length); length *= 8)
+    for (; !isBehind(from + length); length *= 8)
         if (length >= kLongestHole || interrupted_() || IsLate()) return -1;
     int64_t lost = from, found = from + length;
     while (found - lost > kSector && ProcessClock().GetTime() - askedAt < kTimeForEnd) {
         const int64_t middle = lost + (found - lost) / kSector / 2 * kSector;
-        (isReadable(middle) ? found : lost) = middle;
+        (isBehind(middle) ? found : lost) = middle;
     }
     return std::min(found, size);
 }
@@ -264,7 +277,7 @@ ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
 
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
-    if (input.position_ == input.lostAt_) return AVERROR(EIO);
+    if (input.position_ == input.lostAt_ && !input.isAnew_) return AVERROR(EIO);
     for (;;) {
         const int64_t askedAt = ProcessClock().GetTime();
         input.step_();
@@ -275,6 +288,7 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
             input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
         if (got > 0) {
+            if (input.position_ >= input.lostAt_) input.lostSince_ = kNoTime;
             input.position_ += got;
             input.failsSince_ = 0;
             return static_cast<int>(got);

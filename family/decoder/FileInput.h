@@ -42,7 +42,7 @@ public:
     void Follow(int64_t maxWait, bool isAhead = false) {
         maxWait_ = maxWait;
         isAhead_ = isAhead;
-        lostAt_ = -1;
+        isAnew_ = true;
     }
     // The same wait, for more than that.
     bool AwaitMoreThan(int64_t size);
@@ -66,6 +66,8 @@ private:
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
     bool IsLate() const;
+    bool IsLost() const;
+    bool CanRead(int64_t byte) const;
     bool WaitForDisk(int64_t askedAt);
     int64_t FindHoleEnd(int64_t from, int64_t askedAt) const;
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
@@ -86,7 +88,9 @@ private:
     std::map<int64_t, int64_t> holes_;    // parts that a healthy disk can't read: where each ends and begins
     int64_t longestError_ = 0;
     int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
-    int64_t lostAt_ = -1;       // this byte can't be read, though FFmpeg asks for it again at once
+    // Nothing came of a wait for this byte that ended at that time on the steady clock; no time: it has come since.
+    int64_t lostAt_ = -1, lostSince_ = kNoTime;
+    bool isAnew_ = true;    // else FFmpeg may ask for that byte again at once
 };
 
 }    // namespace nolvaret
