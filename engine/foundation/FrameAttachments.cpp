@@ -28,7 +28,7 @@ void RemoveCaptionsAndCues(IUnknown* frame) {
     const ComPtr<IZFSideData> attached = QueryFor<IZFSideData>(frame);
     if (!attached) return;
     for (const char16_t* captions : {u"C608", u"C708", u"GA94"}) attached->ZFDataSet(captions, -1, 0);
-    for (const char16_t* cue : {u"SCTE-35", u"SCTE-104"}) attached->ZFStrSet(cue, nullptr);
+    for (const char16_t* cue : kCueTexts) attached->ZFStrSet(cue, nullptr);
 }
 
 bool HasAttachedObject(IUnknown* frame) {

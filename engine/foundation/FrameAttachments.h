@@ -11,6 +11,9 @@ void CopyAttachments(IUnknown* from, IUnknown* to);
 bool HasMark(IZFrame* frame, uint32_t tag);
 void SetMark(IZFrame* frame, uint32_t tag, bool isThere = true);
 
+// The texts that carry cues.
+inline constexpr const char16_t* kCueTexts[] = {u"SCTE-35", u"SCTE-104"};
+
 // For a frame that repeats another: captions and cues must go out once.
 void RemoveCaptionsAndCues(IUnknown* frame);
 

@@ -326,7 +326,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         feeder->WaitTaken();
     }
     feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
-    if (StartsStretch(input.time.eFFlags)) captions_.Clear();    // what is left belongs to another film
+    if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;
     if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
@@ -575,7 +575,6 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
     if (std::exchange(wasConverted_, false)) {
         Finish();
         feeder->WaitShown();
-        captions_.Clear();
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     }
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
@@ -596,6 +595,8 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     const double rate = format.vidProps.dblRate;
     soundOnly_->length = FrameDurationFromRate(rate > 0 ? rate : input.props.vidProps.dblRate, kFallbackDuration);
     soundOnly_->blocks.Put(input, format.audProps, SoundSpeed(input));
+    if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();
+    captions_.Push(input.frame);
     soundRest_.reset();
     const bool isLast = input.time.eFFlags & eZFF_Last;
     const HRESULT hr = SendBlocks(input, isLast);
@@ -636,6 +637,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
         if (const SideData shift = SideDataGet(input.frame, kNestedShift))
             SideDataSet(frame.Get(), kNestedShift, shift.value);
+        captions_.Take().Attach(frame.Get());
         feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.standsIn, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
@@ -648,6 +650,7 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
 
 HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     soundRest_.reset();
+    captions_.Clear();
     Z_AV_PROPS& output = input.output;
     ComPtr<IZFFrame_I> frame(input.frame);
     if (IsDisabled(output)) {

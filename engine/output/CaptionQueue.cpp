@@ -1,7 +1,9 @@
 #include "output/CaptionQueue.h"
 
+#include <nolvaret/BStr.h>
+#include <nolvaret/ComPtr.h>
+
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "foundation/DataTag.h"
@@ -10,7 +12,7 @@ namespace nolvaret {
 namespace {
 
 constexpr uint32_t kTags[] = {DataTag("C608"), DataTag("C708"), DataTag("GA94")};
-constexpr size_t kLimit = 128;          // pairs of a field
+constexpr size_t kLimit = 128;          // pairs of a field, or cues
 constexpr size_t kLargest = 1 << 16;    // bytes of the other tags
 constexpr uint8_t kNone = 0x80;         // zero with odd parity
 constexpr uint8_t kEndOfPacket = 0x8F;
@@ -32,6 +34,12 @@ void CaptionQueue::Push(IZFFrame_I* frame) {
             kept.assign(4, kNone);
             for (int field = 0; field < 2; ++field) PushPair(field, {data[2 * field], data[2 * field + 1]});
         }
+    }
+    const ComPtr<IZFSideData> texts = QueryFor<IZFSideData>(frame);
+    for (size_t i = 0; texts && i < std::size(kCueTexts); ++i) {
+        BStr cue;
+        texts->ZFStrGet(kCueTexts[i], cue.Put());
+        if (!cue.View().empty() && cues_[i].size() < kLimit) cues_[i].emplace_back(cue.View());
     }
 }
 
@@ -58,7 +66,18 @@ CaptionQueue::Share CaptionQueue::Take() {
         share.tags_[0].resize(4, kNone);
         std::ranges::copy(*pair, share.tags_[0].begin() + 2 * field);
     }
+    for (size_t i = 0; i < std::size(kCueTexts); ++i) {
+        if (cues_[i].empty()) continue;
+        share.cues_[i] = std::move(cues_[i].front());
+        cues_[i].erase(cues_[i].begin());
+    }
     return share;
+}
+
+void CaptionQueue::EndFilm() {
+    CaptionQueue next;
+    std::ranges::swap(next.cues_, cues_);
+    *this = std::move(next);
 }
 
 void CaptionQueue::Share::Attach(IZFFrame_I* frame) const {
@@ -66,6 +85,9 @@ void CaptionQueue::Share::Attach(IZFFrame_I* frame) const {
         const auto size = static_cast<int32_t>(tags_[i].size());
         frame->FrameDataSet(kTags[i], size > 0 ? size : -1, size > 0 ? tags_[i].data() : nullptr);
     }
+    const ComPtr<IZFSideData> texts = QueryFor<IZFSideData>(frame);
+    for (size_t i = 0; texts && i < std::size(kCueTexts); ++i)
+        texts->ZFStrSet(kCueTexts[i], cues_[i].empty() ? nullptr : cues_[i].c_str());
 }
 
 }    // namespace nolvaret

@@ -1,6 +1,7 @@
 #include <cstdlib>
 
 #include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
 #include "foundation/RefTime.h"
 #include "output/CaptionQueue.h"
 #include "output/ConverterPicture.h"
@@ -194,6 +195,47 @@ TEST(ConverterCaptions, AfterALossTheRestOfAPacketGoesToo) {
     EXPECT_EQ(take(), "cc\x15,");
     EXPECT_EQ(take(), "ddok");
     EXPECT_EQ(take(), "");
+}
+
+// Another list that plays this one hears of them by these frames alone.
+TEST(ConverterCues, EachGoesOutOnce) {
+    Z_VID_PROPS soundOnly{};
+    soundOnly.dblRate = 25;
+    struct {
+        const char* name;
+        Z_VID_PROPS source, output;
+    } const cases[] = {
+        {"pictures are left out", Video(25), Video(12.5)},
+        {"only the size changes", Video(25), Video(25, eZI_Progressive, 128, 64)},
+        {"pictures are repeated", Video(25), Video(50)},
+        {"sound only", soundOnly, Video(25)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        auto player = MakeObject<Player>();
+        player->tree.Set("active_frc", 0);
+        player->Want(c.output);
+        for (const bool isNext : {false, true}) {
+            Source film(c.source);
+            for (char16_t place = '0'; place < '8'; ++place) {
+                const ComPtr<IZFFrame_I> frame = film.Next();
+                const char16_t cue[] = {place, 0};
+                if (!isNext &&
+                    (place == '2' || place == '3' || place == '7'))    // the last may come with the next film
+                    for (const char16_t* name : kCueTexts) frame.As<IZFSideData>()->ZFStrSet(name, cue);
+                player->Put(frame.Get());
+            }
+        }
+        for (const char16_t* name : kCueTexts) {
+            std::string seen;
+            for (const Sent& sent : player->WaitFor(0)) {
+                BStr cue;
+                sent.frame.As<IZFSideData>()->ZFStrGet(name, cue.Put());
+                seen += cue.Utf8();
+            }
+            EXPECT_EQ(seen, "237");
+        }
+    }
 }
 
 TEST(ConverterTags, PassAScaling) {
