@@ -265,7 +265,8 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
         } else {
             file = std::make_unique<FileInput>();
             HRESULT hr = file->Open(
-                target_, [this] { return stop_ || hasCommand_; }, [this] { return IsAwaited(); }, [this] { Step(); });
+                target_, [this] { return stop_ || hasCommand_ || IsOverwritten(); }, [this] { return IsAwaited(); },
+                [this] { Step(); });
             if (FAILED(hr)) {
                 avformat_free_context(input);
                 return hr;
@@ -665,6 +666,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         SetDeadline(ReadLimit());
         Step();
         const int error = av_read_frame(input_.get(), packet);
+        if (IsOverwritten()) {
+            wasBroken_ = true;
+            return AVERROR(EIO);
+        }
         // A packet that came all the same is cut off.
         if (LacksRest()) {
             av_packet_unref(packet);

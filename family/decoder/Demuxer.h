@@ -42,6 +42,10 @@ public:
     // Without `waitsForGrowth` a growing file ends where it ends now.
     Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth);
 
+    // Before the first connection: a film ends as one that can't be read on where another program overwrites its file.
+    // Without this it goes on with whatever lies there then.
+    void EndWhereOverwritten() { endsWhereOverwritten_ = true; }
+
     // ---- The reading thread ----
     // `awaitsSender`: one that refuses the connection is asked again until the time for opening is over.
     HRESULT Connect(bool awaitsSender = false);
@@ -193,6 +197,7 @@ private:
     void RestBeforeAsking();
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool LacksRest() const;
+    bool IsOverwritten() const { return endsWhereOverwritten_ && file_ && file_->IsOverwritten(); }
     bool Resume();
     bool BeginAgain();
     bool AwaitFragments();
@@ -244,6 +249,7 @@ private:
     const std::string target_;
     const std::shared_ptr<ReaderOptions> options_;
     const bool waitsForGrowth_;
+    bool endsWhereOverwritten_ = false;
 
     // The reading thread's
     std::unique_ptr<FileInput> file_;    // these before what reads from them

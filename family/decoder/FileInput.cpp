@@ -32,6 +32,7 @@ constexpr int64_t kGrowthMemory = 3 * kSecond;
 constexpr int64_t kLookAgain = 100 * kMillisecond;
 constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
+constexpr ssize_t kLastBytes = 64 << 10;    // the same of what was read last: filler is alike in many films
 // What can't be read for so long is lost if the disk gives what lies behind it. It reads in whole sectors.
 constexpr int64_t kTriesForHole = 500 * kMillisecond;
 constexpr int64_t kSector = 4096, kUsualHole = 64 << 10, kLongestHole = 2 << 20;
@@ -208,8 +209,8 @@ bool FileInput::IsLate() const {
     return (IsLost() || ProcessClock().GetTime() - failsSince_ >= longestError_) && isAwaited_();
 }
 
-// A wait for another part of a film whose disk is well otherwise has been in vain. One for this part would cost the same
-// time once more.
+// A wait for another part of a film whose disk is well otherwise has been in vain. One for this part would cost the
+// same time once more.
 bool FileInput::IsLost() const { return lostSince_ != kNoTime && ProcessClock().GetTime() - lostSince_ < kStaysLost; }
 
 bool FileInput::WaitForDisk(int64_t askedAt) {
@@ -275,6 +276,16 @@ ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
     return pread(disk_->file, buffer, size, position_);
 }
 
+bool FileInput::HasLast() {
+    disk_->Look();
+    const int64_t date = disk_->writtenAt;
+    if (date == lastDate_) return true;
+    std::string now(last_.size(), 0);
+    if (pread(disk_->file, now.data(), now.size(), lastTo_ - std::ssize(now)) >= 0 && now != last_) return false;
+    lastDate_ = date;
+    return true;
+}
+
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
     if (input.position_ == input.lostAt_ && !input.isAnew_) return AVERROR(EIO);
@@ -287,9 +298,13 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         const ssize_t got =
             input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
+        if (got >= 0 && !input.text_ && !input.HasLast()) input.isOverwritten_ = true;
         if (got > 0) {
             if (input.position_ >= input.lostAt_) input.lostSince_ = kNoTime;
             input.position_ += got;
+            const ssize_t kept = std::min<ssize_t>(got, kLastBytes);
+            input.last_.assign(buffer + got - kept, buffer + got);
+            input.lastTo_ = input.position_;
             input.failsSince_ = 0;
             return static_cast<int>(got);
         }

@@ -16,6 +16,8 @@ public:
                 bool waitsForGrowth);
     ~LocalSource() override { Close(); }
 
+    void EndWhereOverwritten() { demuxer_->EndWhereOverwritten(); }    // before Open
+
     HRESULT Open() override;
     ReadStatus Next(const Steering& steering, ReadyFrame* next) override;
     void WaitForBuffer(int64_t duration) override { demuxer_->WaitForBuffer(duration); }

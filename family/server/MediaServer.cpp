@@ -41,6 +41,7 @@ MediaServer::Opening::Opening(Message& request) {
     const bool waitsForGrowth = request.TakeFlag();
     options->FromList(TakeOptions(request));
     source.emplace(std::move(target), options, wanted, waitsForGrowth);
+    if (waitsForGrowth) source->EndWhereOverwritten();    // its client opens it anew there
 }
 
 MediaServer::Reading MediaServer::Opening::Read(const Steering& steering) {

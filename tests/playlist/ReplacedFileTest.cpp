@@ -208,6 +208,29 @@ TEST(ReplacedFile, GoesOnWhereTheOldOneWasLeft) {
     }
 }
 
+// The list of packets of the old one would lead to other places in the new one.
+TEST(ReplacedFile, GoesOnOnAirWhereTheOldOneIsOverwritten) {
+    Clip film{.name = "old.mp4", .frames = 150, .more = "-movflags +faststart"};
+    film.video += " -b:v 6M -maxrate 6M -bufsize 2M -x264-params nal-hrd=cbr:filler=1";    // isn't read at once
+    const std::string path = MakeFile("show.mp4", ReadWholeFile(MakeClip(film)));
+    film.name = "longer.mp4";
+    film.frames = 175;
+    film.firstNumber = 200;
+    const std::string renewed = ReadWholeFile(MakeClip(film));
+    PlayedList list;
+    list.Add(path);
+    list.Add(LongFilm(), Pictures(0, 4));
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForPicture(10);
+    std::ofstream(path, std::ios::binary) << renewed;
+    list.record.WaitForEvent("EOL");
+    int last = 0;
+    for (const Record::Entry& frame : list.record.Frames())
+        if (frame.number < 200) last = std::max(last, frame.number);
+    EXPECT_LT(last, 149);
+    EXPECT_EQ(list.Runs(), "0-" + std::to_string(last) + " " + std::to_string(last + 201) + "-374 0-4");
+}
+
 TEST(ReplacedFile, IsOverWhereTheOldOneWasLeftBehindItsEnd) {
     PlayedList list;
     PutFile(list.news.path, ReadWholeFile(LongFilm()));
