@@ -26,5 +26,7 @@ inline constexpr uint32_t kNewsTag = DataTag("NEWS");
 inline constexpr uint32_t kFollowsTag = DataTag("FLWS");
 // Of a frame of a nested list: how far its pictures had moved in its time when this one left it (ItemList::Shift).
 inline constexpr std::string_view kNestedShift = "nested.shift";
+// Of a frame that a pause takes back from the converter: the event of its cue has been, and the cue is still to go out.
+inline constexpr std::string_view kCueTold = "cue.told";
 
 }    // namespace nolvaret

@@ -8,6 +8,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "formats/FormatCompare.h"
 #include "formats/VideoFormats.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -149,6 +150,7 @@ void IZProxyImpl2::FireOwnEvent(std::string_view event, std::string_view param) 
 }
 
 void IZProxyImpl2::FireCue(IZFFrame_I* frame) {
+    if (SideDataGet(frame, kCueTold)) return;
     BStr cue;
     ComPtr<IZFSideData> texts = QueryFor<IZFSideData>(frame);
     if (texts) texts->ZFStrGet(u"SCTE-35", cue.Put());

@@ -12,6 +12,7 @@
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "formats/VideoFormats.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -215,8 +216,7 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
             const Z_TIME before = TimeOf(earlier.Get());
             Passage::TellHeldBefore(TimeOf(frame).rtStartTime - before.rtStartTime,
                                     before.rtEndTime - before.rtStartTime);
-            if (ComPtr<IZFSideData> texts = earlier.As<IZFSideData>())
-                texts->ZFStrSet(u"SCTE-35", nullptr);    // was told
+            SideDataSet(earlier.Get(), kCueTold, 1);
             const HRESULT held = PauseAndConvert(channel, source, earlier.Get());
             const bool follows = Passage::TellFollows();
             if (FAILED(held)) return held;

@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 #include <nolvaret/BStr.h>
 
+#include <algorithm>
+#include <latch>
+
 #include "foundation/DataTag.h"
 #include "tests/output/TestPlayers.h"
 
@@ -145,6 +148,37 @@ TEST_F(Pause, CaptionsAndCuesComeOnce) {
         EXPECT_EQ(cues, 1);
         EXPECT_EQ(record.Events(), (std::vector<std::string>{"player:SCTE-35 splice", "ZPacker:start pause-done"}));
     }
+    file->onFrame = nullptr;
+}
+
+// Its cue was told as it went to the converter, and hasn't gone out yet.
+TEST_F(Pause, APictureThatIsTakenBackKeepsItsCue) {
+    Z_VID_PROPS half{};
+    half.dblRate = 12.5;
+    file->FormatVideoSet(eZFT_Convert, &half);
+    std::latch letGo(1);
+    std::atomic<int> cues{0};
+    file->onFrame = [&](IZFFrame_I* frame) {
+        letGo.wait();
+        BStr cue;
+        cues += SUCCEEDED(QueryFor<IZFSideData>(frame)->ZFStrGet(u"SCTE-35", cue.Put()));
+    };
+    const ComPtr<IZFFrame_I> held = StreamFrame(2);
+    held.As<IZFSideData>()->ZFStrSet(u"SCTE-35", u"splice");
+    reader->Put(StreamFrame(0, eZFF_Break));
+    reader->Put(StreamFrame(1));
+    reader->Put(held);
+    std::future<HRESULT> next = reader->Play({StreamFrame(3)});
+    // It waits for the callback, until the pause finds it there. On a busy machine either may come too late: then
+    // nothing is taken back, and the same holds.
+    next.wait_for(std::chrono::milliseconds(50));
+    file->SetRunState_I(0.2, eRS_Paused);
+    next.wait_for(std::chrono::milliseconds(50));
+    letGo.count_down();
+    EXPECT_TRUE(SUCCEEDED(next.get()));
+    file->WaitShown_I();
+    EXPECT_EQ(cues, 1);
+    EXPECT_EQ(std::ranges::count(record.Events(), "player:SCTE-35 splice"), 1);
     file->onFrame = nullptr;
 }
 
