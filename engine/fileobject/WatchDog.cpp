@@ -187,14 +187,15 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
 
     // A list goes on to another item, or comes to this one later: then the disk may be there again. While that doesn't
     // answer, the list itself looks what else can play.
-    if (isUnreadable || (isLate && file_.GetInternalReceiver() > 0)) {
+    auto leaveToList = [&] {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
         const uint64_t stretch = file_.stretch_;
         *hasFailed = file_.lostIn_.exchange(stretch) != stretch;
         if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
         return false;
-    }
+    };
+    if (!successor && (isUnreadable || (isLate && file_.GetInternalReceiver() > 0))) return leaveToList();
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
@@ -203,6 +204,11 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     std::optional<double> place =
         wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
+    if (!place && isUnreadable) {    // the disk gives the film's beginning, and nothing from here on
+        successor->PackerClose_I();
+        places_ = places;
+        return leaveToList();
+    }
     const bool isLacking = !successor;
     // The picture that a pause holds stays there: what can't show it again waits for the end of that.
     const bool showsOther = isLacking || place != position || file_.IsStreamTarget();
@@ -251,7 +257,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
         const bool isUnreadable = hr == S_FALSE;
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
-        if (SUCCEEDED(hr)) return {reader, refusals > 0};
+        if (SUCCEEDED(hr)) return {reader, refusals > 0, false, isUnreadable};
         if (isUnreadable) return {.isUnreadable = true};
         if (hr == Z_E_TIMEOUT) return {.isLate = true};
         ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
