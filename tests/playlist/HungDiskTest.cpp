@@ -28,6 +28,7 @@ namespace {
 std::atomic<bool> hangs{false}, settingsHang{false};
 std::atomic<int> asked{0};          // for a file that hangs
 std::atomic<int> errorsAfter{0};    // ms: so long reading one takes, and then fails; 0: it doesn't
+std::atomic<off_t> lostFrom{0};     // of such a file can't be read from this byte on; 0: all can
 
 void WaitForDisk(std::string_view path) {
     if (path.find("hung") != path.npos) {
@@ -89,8 +90,14 @@ extern "C" __attribute__((visibility("default"))) int fstat(int file, struct sta
 }
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
     const int late = errorsAfter;
-    const std::string path = hangs || late ? PathOf(file) : "";
+    const off_t lost = lostFrom;
+    const std::string path = hangs || late || lost ? PathOf(file) : "";
     WaitForDisk(path);
+    if (lost && from + static_cast<off_t>(size) > lost && path.find("hung") != path.npos) {
+        if (from < lost) return syscall(SYS_pread64, file, to, lost - from, from);
+        errno = EIO;
+        return -1;
+    }
     if (late && path.find("hung") != path.npos) {
         std::this_thread::sleep_for(std::chrono::milliseconds(late));
         errno = EIO;
@@ -454,6 +461,26 @@ TEST(HungDisk, ThatAnswersWithLateErrorsHasNoMoreTimeThanASilentOne) {
         errorsAfter = 0;
         EXPECT_THAT(runs, testing::MatchesRegex(hasNext ? "0-[3-8][0-9] 600-604" : "0-[3-8][0-9]"));
         EXPECT_LT(list.record.Frames().size(), 130u) << runs;    // the last picture hasn't stood for three seconds
+    }
+}
+
+// The disk gives all else.
+TEST(HungDisk, AFilmIsLeftSoonWhoseRestCannotBeRead) {
+    for (const char* name : {"hung.ts", "hung.mkv"}) {
+        SCOPED_TRACE(name);
+        const std::string film = MakeClip(
+            {.name = name, .frames = 250, .video = "-c:v mpeg2video -g 5 -b:v 8M -minrate 8M", .sound = "-c:a mp2"});
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> item = list.Add(film, "read_file.max_wait=6000");
+        item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+        list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
+        lostFrom = static_cast<off_t>(std::filesystem::file_size(film) / 2);
+        const std::string runs = list.Play();
+        lostFrom = 0;
+        EXPECT_THAT(runs, testing::MatchesRegex("0-1[12][0-9].* 600-604"));
+        EXPECT_LT(list.record.Frames().size(), 200u) << runs;
     }
 }
 
