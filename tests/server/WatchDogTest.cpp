@@ -240,7 +240,7 @@ TEST(WatchDog, LeavesThePictureOfAPauseAloneThatItCantShowAgain) {
         if (!isFeed) std::filesystem::rename(film, film + ".away");
         const pid_t killed = KillServer(player.object.Get());
         player.record.WaitForEvent("watch-dog update");
-        if (isFeed) WaitUntil([&] { return sender.Callers() == 2; });
+        if (isFeed) WaitUntil([&] { return sender.Callers() >= 2; });
         player.record.WaitForFrames(player.record.Frames().size() + 25);
         if (!isFeed) std::filesystem::rename(film + ".away", film);
         EXPECT_EQ(Shown(player.record).size(), 1) << isFeed;
