@@ -228,8 +228,9 @@ bool Timetable::Plan(ScheduleEntry& entry, int64_t now) {
     // A break of the moment at which its item begins has come with it.
     if (entry.start.kind == StartTime::Break && InMilliseconds(entry.next) == InMilliseconds(now))
         entry.last = entry.next;
-    // When summer time ends the same hour comes twice.
-    if (IsDaily(entry) && entry.next == entry.last) entry.next += kDay;
+    // When summer time ends the same hour comes twice. A time of day in the list is the first one.
+    auto isSecond = [&] { return entry.start.kind == StartTime::Item && !IsAhead(OnPresentClock(entry.next), now); };
+    if (IsDaily(entry) && (entry.next == entry.last || isSecond())) entry.next += kDay;
     entry.due = entry.start.isSecond ? OnPresentClock(entry.next, *entry.start.isSecond) : entry.next;
     return entry.next != entry.last && IsAhead(entry.due, now);
 }

@@ -3304,6 +3304,27 @@ TEST(ScheduleInSummerTime, NamesItemsInTheOrderInWhichTheyCome) {
     tzset();
 }
 
+// It was on air in the first one.
+TEST(ScheduleInSummerTime, AListThatBeginsInTheSecondHourAwaitsNothingOfTheFirst) {
+    using namespace std::chrono;
+    static steady_clock::time_point begin;
+    begin = steady_clock::now();
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    {
+        ScheduledPass list;
+        SetWallClock([] { return WallTime(sys_days(2031y / October / 26) + 70min) + (steady_clock::now() - begin); });
+        list.AddPictures(0, 5);
+        list.StartAt(list.AddPictures(10, 15), "02:55:00");
+        list.AddPictures(20, 25)->ItemStartTimeSet(nullptr, eZST_Auto);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 20-24");
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // Two films at 02:30, the second one an hour later. The list has them before, or between the two, from a saved
 // document.
 TEST(ScheduleInSummerTime, AZoneTellsWhichTimeOfTheHourThatComesTwiceIsMeant) {
