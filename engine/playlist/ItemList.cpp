@@ -357,8 +357,11 @@ int32_t ItemList::LeaderBefore(int32_t index) const {
 
 ItemList::Item ItemList::LeaderOf(const Item& item) const { return At(LeaderBefore(IndexOf(item) + 1)); }
 
+// A film that isn't there takes no time.
 bool ItemList::HasLength(int32_t index) const {
-    return times_[index]->isSkipped || DurationAt(index) > 0 || items_[index]->IsCommand();
+    const Item& item = items_[index];
+    return times_[index]->isSkipped || DurationAt(index) > 0 || item->IsCommand() ||
+           item->Record()->opening.Get().EndedInVain();
 }
 
 bool ItemList::KnowsTo(int64_t time) const {

@@ -357,6 +357,7 @@ void ItemStarter::ReportOpenFailure(const Item& item, HRESULT why, std::string c
             }
             std::atomic<int>& pending;
         } reporting(pendingFailureEvents_);
+        if (companion.empty()) CountAsMissing(item);
         const std::string code = FormatText("0x%08X", static_cast<unsigned>(why));
         const std::string path = companion.empty() ? ToUtf8(item->Path()) : companion;
         list_.owner.FireListEvent(path, "openfailed", code, item->Identity());
@@ -493,6 +494,12 @@ void ItemStarter::TakeNewDuration(const Item& item) {
             if (items.IndexOf(owner) >= 0) items.ListChanged(owner, false);
     }
     list_.owner.NotifyContainer_I();
+}
+
+// It takes no time, so what follows it has a start time now.
+void ItemStarter::CountAsMissing(const Item& item) {
+    ListHold hold(list_.locks, LockMode::Write, "CountAsMissing");
+    if (hold && list_.items.IndexOf(item) >= 0) list_.items.ListChanged(item, false);
 }
 
 void ItemStarter::FollowGrowth() {
@@ -918,7 +925,10 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
             const HRESULT hr = TryStart(item, From::WhereItIs, 0);
             if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
             record->opening.End(hr);
-            if (SUCCEEDED(hr)) record->opening.Restart();
+            if (SUCCEEDED(hr))
+                record->opening.Restart();
+            else
+                CountAsMissing(item);
         }
         const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
         while (mayWait && IsOpening(item)) SleepMillisecond();

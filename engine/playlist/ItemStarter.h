@@ -217,6 +217,7 @@ private:
     bool IsWaitingFeed(const ItemList::Item& item) const;
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft, bool isLate = false);
     void TakeNewDuration(const ItemList::Item& item);
+    void CountAsMissing(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn, uint64_t changes);

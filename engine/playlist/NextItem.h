@@ -109,7 +109,8 @@ public:
     // While the list goes on from this item, which has ended: the film that comes next, for news that the item is
     // given. Empty: none follows before its start time. No value: the list isn't about to leave it. Any thread.
     std::optional<ItemList::Item> FindComingBehind(const ItemList::Item& item) const;
-    void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
+    void GoBehindLast() { goesBehindLast_ = true; }      // the command that is executing leads over the list's end
+    bool IsMissing(const ItemList::Item& item) const;    // it couldn't be opened ahead of its turn
 
 private:
     struct Begin;
@@ -125,7 +126,6 @@ private:
     WaitRule RuleNow(const ItemList::Item& item) const;
     Wait FindWait(const ItemList::Item& item) const;
     Wait FindWaitInside() const;
-    bool IsMissing(const ItemList::Item& item) const;
     ItemList::Item FindUnscheduled(ItemList::Item item) const;
     bool WillBeSkipped(const ItemList::Item& item) const;
     ItemList::Item FindPrepared() const;

@@ -97,20 +97,21 @@ bool ScheduledStarts::GoesOn() const {
 }
 
 // The first one from there on with that start time, which may be inside a nested list.
-Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from) const {
+Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from, bool mayFollow) const {
     ListHold hold(list_.locks, LockMode::Read, "FindOfTime");
     if (!hold || from < 0 || from >= list_.items.Count()) return nullptr;
     const std::vector<Item>& items = list_.items.Items();
-    const auto found =
-        std::find_if(items.begin() + from, items.end(), [&](const Item& item) { return IsOfTime(item, start); });
+    const auto found = std::find_if(items.begin() + from, items.end(),
+                                    [&](const Item& item) { return IsOfTime(item, start, mayFollow); });
     return found != items.end() ? *found : nullptr;
 }
 
-bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& start) const {
+bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& start, bool mayFollow) const {
     if (!item || item->IsCommand() || !list_.items.IsToPlay(item)) return false;
-    if (item->Times().leads) return MeanSameMoment(item->StartTime().Get(), start, list_.scheduler.Time());
+    if (item->Times().leads || (mayFollow && item->Times().follows))
+        return MeanSameMoment(item->StartTime().Get(), start, list_.scheduler.Time());
     const NestedList nested(item);
-    return nested && nested->scheduledStarts.FindOfTime(start, 0);
+    return nested && nested->scheduledStarts.FindOfTime(start, 0, mayFollow);
 }
 
 Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap) {
@@ -160,11 +161,13 @@ ScheduledStarts::Place ScheduledStarts::FindPlace(int64_t moment) const {
 
 // The item there can't play: the next one of that time does, also inside this list or around it. Without a lock.
 void ScheduledStarts::LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index) {
-    if (const Item next = FindOfTime(start, index + 1)) {
+    if (const Item next = FindOfTime(start, index + 1, true)) {
         const NestedList nested(next);
         const ItemStartTime::Value its = next->StartTime().Get();
         if (next->Times().leads)
             Play({next, {.kind = StartTime::Item, .time = its.time, .isSecond = its.isSecond}});
+        else if (next->Times().follows)
+            Play({next, {.kind = StartTime::Follower, .time = its.time}});
         else if (nested)
             nested->scheduledStarts.LeaveTimeToNext(start, -1);
     } else if (const NestedList outer = NestedList::Around(list_)) {
@@ -239,8 +242,10 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         return S_OK;
     }
     if (kind == StartTime::Follower) {
-        const Item first = FindOfTime(item->StartTime().Get(), 0);    // a client's time comes first
-        if (LeaveToList(item) || (first && list_.items.IndexOf(first) < list_.items.IndexOf(item))) return S_OK;
+        // A client's time comes first, and a film that is missing then leaves it to the next one.
+        const Item first = FindOfTime(item->StartTime().Get(), 0);
+        const bool isBehind = first && list_.items.IndexOf(first) < list_.items.IndexOf(item);
+        if (LeaveToList(item) || (isBehind && !(item->IsCommand() && list_.next.IsMissing(first)))) return S_OK;
     }
     // A list that waits for the command executes it as it goes on there.
     if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item)) {
@@ -332,7 +337,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
             list_.owner.NotifyContainer_I();              // the list around this one goes on with what follows here
             return S_OK;
         }
-        if (kind == StartTime::Item)
+        if (kind != StartTime::Break)
             list_.Later({}, [this, time = item->StartTime().Get(), index] { LeaveTimeToNext(time, index); });
         return E_FAIL;
     }

@@ -53,8 +53,8 @@ private:
     HRESULT Play(Start start);
     HRESULT OpenAndPlay(const Start& start);
     HRESULT PlayOpen(const Start& start);
-    ItemList::Item FindOfTime(const ItemStartTime::Value& start, int32_t from) const;
-    bool IsOfTime(const ItemList::Item& item, const ItemStartTime::Value& start) const;
+    ItemList::Item FindOfTime(const ItemStartTime::Value& start, int32_t from, bool mayFollow = false) const;
+    bool IsOfTime(const ItemList::Item& item, const ItemStartTime::Value& start, bool mayFollow = false) const;
     Place PlaceAt(int64_t moment);
     Place FindPlace(int64_t moment) const;
     bool IsLeftOut(const ItemList::Item& item) const;

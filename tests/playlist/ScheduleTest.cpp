@@ -1130,17 +1130,24 @@ TEST_F(Schedule, WhatIsMissingAheadOfItsTimeIsToldOnce) {
 }
 
 TEST_F(Schedule, WhatIsMissingLeavesItsTimeToTheNextOneThatHasIt) {
-    Set("object::file.check_at_add", "false");
-    Set("loop", "false");
-    Set("rate_control", "1");
-    AddPictures(0, 90);
-    for (int i = 0; i < 2; ++i) StartAt(Add("/nothere.mkv"), "13:00:00");
-    StartAt(AddPictures(45, 50), "13:00:00");
-    AtPicture(*this, 20, [&] { SetClock("13:00:00"); });
-    ASSERT_EQ(Start(), S_OK);
-    record.WaitForEvent("EOL");
-    EXPECT_THAT(Pictures(), testing::EndsWith(" 45-49"));
-    EXPECT_THAT(Pictures(), testing::Not(testing::StartsWith("0-89")));
+    const struct {
+        const char* name;
+        bool isAutomatic, isBehindFilm;
+    } cases[] = {{"specified", false, false}, {"automatic", true, false}, {"automatic, a film later", true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        ScheduledPass list;
+        list.Set("object::file.check_at_add", "false");
+        list.AddPictures(0, 90);
+        for (int i = c.isBehindFilm; i < 2; ++i) list.StartAt(list.Add("/nothere.mkv"), "13:00:00");
+        if (c.isBehindFilm) list.AddPictures(100, 105);
+        const ComPtr<IZItem> next = list.AddPictures(45, 50);
+        c.isAutomatic ? next->ItemStartTimeSet(nullptr, eZST_Auto) : list.StartAt(next, "13:00:00");
+        AtPicture(list, 20, [&] { list.SetClock("12:59:59.500"); });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-[3-6][0-9] 45-49"));
+    }
 }
 
 TEST_F(Schedule, WaitsBehindTheTimedPauseOfAnItemThatEndsOnce) {
