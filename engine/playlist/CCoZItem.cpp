@@ -93,6 +93,7 @@ HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>&
     QueueWork([item, opening] {
         opening.wait();
         item->BreakChanged();    // its length is known only now
+        item->ShareLength();
     });
     return S_FALSE;
 }
@@ -491,6 +492,14 @@ void CCoZItem::FollowLength() {
     const int64_t known = GetItemPlayDuration();
     UpdateRange();
     if (GetItemPlayDuration() != known) NotifyContainer_I();
+}
+
+void CCoZItem::ShareLength() {
+    for (const ComPtr<IUnknown>& sharer : Record()->Items()) {
+        const ComPtr<CCoZItem> item = Of(sharer.Get());
+        const PlayRange::Values range = item->Range();
+        if (range.out <= range.in) item->FollowLength();
+    }
 }
 
 // Also from a list that plays as a break: it doesn't know the break's item, whose length follows.

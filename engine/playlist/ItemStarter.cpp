@@ -485,15 +485,24 @@ HRESULT ItemStarter::GoOn(const Item& item) {
 // A document need not give durations: the offsets and start times behind the item follow when it is open.
 void ItemStarter::TakeNewDuration(const Item& item) {
     ItemList& items = list_.items;
+    const std::vector<ComPtr<IUnknown>> sharers = item->Record()->Items();
     ListHold hold(list_.locks, LockMode::Write, "TakeNewDuration");
     if (!hold) return;
-    if (const int32_t index = items.IndexOf(item); index >= 0) {
-        items.ListChanged(item, index < items.IndexOf(items.Current()));
-    } else {    // a break
+    Item first;    // of the entries that get a length: others play the same film, and had none
+    for (const ComPtr<IUnknown>& sharer : sharers) {
+        const Item entry = CCoZItem::Of(sharer.Get());
+        const PlayRange::Values range = entry->Range();
+        const int32_t index = entry == item || range.out <= range.in ? items.IndexOf(entry) : -1;
+        if (index < 0) continue;
+        entry->UpdateRange();
+        if (!first || index < items.IndexOf(first)) first = entry;
+    }
+    if (first) items.ListChanged(first, items.IndexOf(first) < items.IndexOf(items.Current()));
+    if (items.IndexOf(item) < 0)    // a break
         for (const Item& owner : {items.Current(), items.Next()})
             if (items.IndexOf(owner) >= 0) items.ListChanged(owner, false);
-    }
     list_.owner.NotifyContainer_I();
+    list_.locks.WhenFree([item] { item->ShareLength(); });    // with other lists, and where it is a break
 }
 
 // It takes no time, so what follows it has a start time now.

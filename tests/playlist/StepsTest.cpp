@@ -989,6 +989,26 @@ TEST(SharedObjects, ANestedListHasItsNewLengthEverywhere) {
     }
 }
 
+// As an item, as a break and in a nested list. The document doesn't tell its length.
+TEST(SharedObjects, AFilmHasItsLengthEverywhereOnceItIsOpen) {
+    const std::string path = "path='" + MakeClip({.frames = 50}) + "'", jingle = "<file ref_id='1' " + path + "/>";
+    const struct {
+        const char* what;
+        std::string entry;
+        double length;
+    } cases[] = {{"item", jingle, 2},
+                 {"break", "<file " + path + "><breaks>" + jingle + "</breaks></file>", 4},
+                 {"nested list", "<playlist>" + jingle + "</playlist>", 2}};
+    for (const auto& c : cases) {
+        OnePass list;
+        list.Set("object::file.check_at_add", "false");
+        const BStr document("<list>" + jingle + c.entry + "<file " + path + "/></list>");
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        EXPECT_EQ(list.file->FilePosSet(3 + c.length, 0), S_OK);
+        EXPECT_NEAR(list.Duration(), 4 + c.length, 1e-6) << c.what;
+    }
+}
+
 TEST(SharedObjects, AClientsOwnPlaysInEveryPassAndIsLetGoWithItsItem) {
     TestFile own;
     own.Load(LongFilm(), Pictures(50, 54));
