@@ -203,7 +203,7 @@ int Demuxer::EndsWait(void* self) {
     // Its first packets come some time after the call.
     if (demuxer.begunAt_ == 0 && demuxer.segments_->AnsweredAt() && SchemeOf(demuxer.target_) == "srt")
         demuxer.NoteAnswer();
-    return IsCancelled(self) || demuxer.segments_->HasBegunAnew();
+    return IsCancelled(self) || demuxer.segments_->HasBegunAnew() || demuxer.segments_->HasStalled();
 }
 
 void Demuxer::Step() {
@@ -694,13 +694,15 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             return error;
         }
         if (error < 0 && error != AVERROR(EAGAIN) && LacksPlaylist()) {    // that one is damage
-            if (buffered_ > 0 && NowMs() < end && !segments_->HasBegunAnew()) {
+            // What is buffered may be pictures without their sound, which isn't read on either.
+            const bool lacksNext = segments_->HasStalled() && IsAwaited();
+            if (buffered_ > 0 && NowMs() < end && !segments_->HasBegunAnew() && !lacksNext) {
                 RestBeforeAsking();
                 continue;
             }
             if (segments_->HasBegunAnew()) progress_.assign(progress_.size(), {});    // its times begin anew too
             wasBroken_ = !stop_;
-            return IsCancelled(this) ? AVERROR_EXIT : error;
+            return IsCancelled(this) ? AVERROR_EXIT : segments_->HasStalled() ? AVERROR_EOF : error;
         }
         if (error == AVERROR_EOF && AwaitFragments() && ReadIndexAgain() && Resume())
             return ReadFrame(packet, streamIndex, mayWait);

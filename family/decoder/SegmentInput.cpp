@@ -80,6 +80,11 @@ bool SegmentInput::HasBegunAnew() {
     return hasBegunAnew_;
 }
 
+bool SegmentInput::HasStalled() {
+    ReadNew();
+    return times_.HasStalled();
+}
+
 // One connection may bring many segments, and this isn't called for each. But all that FFmpeg reads passes through the
 // connection's checksum.
 int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options) {

@@ -30,6 +30,8 @@ public:
     bool HasEnded();
     // Its encoder has begun anew: FFmpeg would wait until that has counted up to the old numbers.
     bool HasBegunAnew();
+    // Its pictures have a playlist without new segments. The sound, which has its own, mustn't go on without them.
+    bool HasStalled();
     SegmentTimes& Times() { return times_; }
     // Before FFmpeg reads it. False: it's something else, and is as it was.
     bool TakePlaylist(AVIOContext& bytes, const std::string& url);

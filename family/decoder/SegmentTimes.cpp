@@ -15,6 +15,7 @@ constexpr size_t kHead = 19;    // bytes of a picture's or sound's head, with bo
 constexpr uint8_t kSync = 0x47;
 constexpr int64_t kWhole = INT64_MAX / 2;       // bytes
 constexpr int64_t kSoundAhead = kTicks / 20;    // of the pictures that it comes with, at most
+constexpr int kMostInVain = 6;                  // readings of a playlist: FFmpeg gives it up at the next one
 
 // The short way round.
 int64_t Between(int64_t from, int64_t to) {
@@ -224,6 +225,11 @@ void SegmentTimes::Read(SegmentList read) {
     // A live one leaves out old segments, and may count its clocks from there.
     Playlist& known = playlists_[read.address];
     const int64_t first = read.first.value_or(0);
+    const bool hasNew = !read.isLive || first + std::ssize(read.segments) != known.first + std::ssize(known.segments);
+    known.readInVain = hasNew ? 0 : known.readInVain + 1;
+    if (hasNew) known.hasStalled = known.isLeftBehind = false;
+    if (hasNew && !known.hasPictures)
+        for (auto& [address, playlist] : playlists_) playlist.isLeftBehind |= playlist.hasStalled;
     if (!known.segments.empty()) {
         const int64_t end = known.first + std::ssize(known.segments);
         const int64_t common = std::clamp(first, known.first, end - 1);
@@ -239,6 +245,13 @@ void SegmentTimes::Read(SegmentList read) {
     }
     known.first = first;
     known.segments = std::move(read.segments);
+}
+
+bool SegmentTimes::HasStalled() const {
+    return hasOwnSound_ && std::ranges::any_of(playlists_, [](const auto& playlist) {
+               const Playlist& it = playlist.second;
+               return it.hasPictures && it.readInVain >= kMostInVain && !it.isLeftBehind;
+           });
 }
 
 bool SegmentTimes::HasFragments() const {
@@ -279,6 +292,11 @@ void SegmentTimes::Seek(int64_t time) {
 void SegmentTimes::GoOn(const SegmentTimes& before) {
     *this = before;
     lines_.clear();
+    for (auto& [address, playlist] : playlists_) {
+        playlist.hasStalled |= playlist.readInVain >= kMostInVain;
+        playlist.readInVain = -1;    // the opening reads it too
+        playlist.isLeftBehind = false;
+    }
 }
 
 void SegmentTimes::Open(AVIOContext** place, const std::string& name, int64_t size) {

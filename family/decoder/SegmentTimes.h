@@ -27,6 +27,10 @@ public:
     void Seek(int64_t time);                  // 100 ns: where the next segment lies that is read
     void GoOn(const SegmentTimes& before);    // of the same stream, which is opened anew
 
+    // FFmpeg is about to give up the pictures' playlist, as it names no new segment. It would go on with the sound
+    // alone, also once there are pictures again.
+    bool HasStalled() const;
+
     // A segment's connection is read through another one then. `size`: its bytes, if it's only a part of a file.
     // `place`: where its playlist keeps the connection.
     void Open(AVIOContext** place, const std::string& name, int64_t size);
@@ -40,6 +44,9 @@ private:
         std::vector<Segment> segments;
         std::optional<int64_t> origin;    // its time 0 in the stream
         bool hasPictures = false;
+        int readInVain = 0;           // in a row, without a new segment
+        bool hasStalled = false;      // in the connection before
+        bool isLeftBehind = false;    // the sound has new segments since
     };
     struct Line {
         Playlist* playlist = nullptr;

@@ -1997,6 +1997,39 @@ TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
     }
 }
 
+// Its playlists name no new segment for so long that the stream is opened anew.
+TEST(Stream, PicturesAndSoundOfTheirOwnGoOnTogetherBehindAStall) {
+    const std::string film =
+        MakeClip({.name = "stall.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
+    const std::string pictures = CutIntoSegments(film, "stall_v", "0:v"),
+                      sound = CutIntoSegments(film, "stall_a", "0:a");
+    int asked = 0;
+    Server server("", true, [&](const std::string& request) {
+        if (request.find("master") != request.npos)
+            return Found(
+                "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
+                "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+        if (request.find(".m3u8") == request.npos)
+            return Found(ReadWholeFile((request.starts_with("GET /v/") ? pictures : sound) + request[7]));
+        ++asked;
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+        for (int i = 0; i < (asked > 10 ? 6 : 3); ++i) list += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+        return Found(list + (asked > 20 ? "#EXT-X-ENDLIST\n" : ""));
+    });
+    Player player(server.Url("http") + "/master.m3u8", "::live_start_index=0");
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 150);
+    for (int i = 0; i < 150; ++i) EXPECT_EQ(frames[i].number, i);
+    // Each second begins with a beep.
+    const std::vector<int16_t>& heard = player.receiver->sound;
+    const size_t second = 2 * 48000;
+    EXPECT_NEAR(double(heard.size()) / second, 6, 0.1);
+    for (size_t from = 0; from + second <= heard.size(); from += second)
+        EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
+}
+
 // An advert comes from another encoder. The stream may be opened just before, or while its list names both.
 TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
     const auto cut = [](const char* name, int first, const char* video, const char* sound) {
