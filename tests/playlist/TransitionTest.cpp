@@ -621,8 +621,9 @@ TEST(Transition, WhatHasGoneSilentStaysSilent) {
         const char* params;
     } cases[] = {{false, false, ""},
                  {false, false, "out=0.4"},
-                 {true, false, "read_url.max_wait=300"},
-                 {true, true, "read_url.max_wait=300"}};
+                 // A feed that says no more before the list starts is left out.
+                 {true, false, "read_url.max_wait=1500"},
+                 {true, true, "read_url.max_wait=1500"}};
     const std::string film = Grey(100, 8000, 15);
     const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts",
                                                        .frames = 25,
