@@ -187,7 +187,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
 
     // A list goes on to another item, or comes to this one later: then the disk may be there again. While that doesn't
     // answer, the list itself looks what else can play.
-    auto leaveToList = [&] {
+    auto leaveToList = [&, isUnreadable = isUnreadable] {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
         const uint64_t stretch = file_.stretch_;
