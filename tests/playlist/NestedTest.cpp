@@ -233,6 +233,19 @@ struct TwoBlocks : OnePass {
     const ComPtr<IZPlaylist> first = AddBlock(), second = AddBlock();
 };
 
+// While the first list's film is on air.
+std::function<void(TwoBlocks&)> PutBehindNext(bool leavesFirst) {
+    return [leavesFirst](TwoBlocks& list) {
+        const ComPtr<IZItem> film = list.AddTo(list.first, 0, 9);
+        list.AddTo(list.second, 40, 49);
+        AtPicture(list, 5, [&list, film, leavesFirst] {
+            int32_t index = 1;
+            list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
+            if (leavesFirst) list.first->PlaylistRemove(film.Get());
+        });
+    };
+}
+
 // The same object in both, or in one of them and in the list around them.
 TEST(NestedPlaylist, PlaysAFilmWholeThatTheListBeforeItHasPlayed) {
     const struct {
@@ -262,27 +275,8 @@ TEST(NestedPlaylist, PlaysAFilmWholeThatTheListBeforeItHasPlayed) {
              });
          },
          "40-49 0-9 40-49"},
-        {"it is added to the next one while it is on air",
-         [](TwoBlocks& list) {
-             const ComPtr<IZItem> film = list.AddTo(list.first, 0, 9);
-             list.AddTo(list.second, 40, 49);
-             AtPicture(list, 5, [&list, film] {
-                 int32_t index = 1;
-                 list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
-             });
-         },
-         "0-9 40-49 0-9"},
-        {"it is postponed",
-         [](TwoBlocks& list) {
-             const ComPtr<IZItem> film = list.AddTo(list.first, 0, 9);
-             list.AddTo(list.second, 40, 49);
-             AtPicture(list, 5, [&list, film] {
-                 int32_t index = 1;
-                 list.second->PlaylistAdd(film.Get(), nullptr, nullptr, &index);
-                 list.first->PlaylistRemove(film.Get());
-             });
-         },
-         "0-5 40-49 0-9"},
+        {"it is added to the next one while it is on air", PutBehindNext(false), "0-9 40-49 0-9"},
+        {"it is postponed", PutBehindNext(true), "0-5 40-49 0-9"},
         {"the list around them has it next",
          [](TwoBlocks& list) {
              list.AddTo(list.first, 0, 9);
