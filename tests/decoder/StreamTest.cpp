@@ -1618,6 +1618,11 @@ std::string CutIntoSegments(const std::string& film, const std::string& name, co
     return prefix;
 }
 
+// A master playlist: /v/ has the pictures, and /a/ their sound.
+constexpr const char* kPicturesAndSound =
+    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
+    "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n";
+
 std::string Found(const std::string& body) {
     return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
@@ -1657,10 +1662,7 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
         }
         int asked = 0;
         Server server("", true, [&](const std::string& request) {
-            if (request.find("master") != request.npos)
-                return Found(
-                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
-                    "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+            if (request.find("master") != request.npos) return Found(kPicturesAndSound);
             if (request.find(".m3u8") != request.npos)
                 return Found(test.position < 0 && ++asked == 1 ? begun : list + "#EXT-X-ENDLIST\n");
             const size_t name = std::min(request.size(), request.find(".ts")) - 1;
@@ -1748,10 +1750,7 @@ TEST(Stream, FragmentsMayChangeTheirHeader) {
         Server server("", true, [&](const std::string& request) {
             if (request.empty()) return std::string();    // it has hung up already
             const std::string path = request.substr(5, request.find(' ', 5) - 5);
-            if (path == "master.m3u8")
-                return Found(
-                    "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
-                    "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+            if (path == "master.m3u8") return Found(kPicturesAndSound);
             if (path.ends_with(".m3u8"))
                 return Found(test.isLive && ++asked[path] == 1 ? begun : list + "#EXT-X-ENDLIST\n");
             const std::string& prefix = prefixes[path.substr(0, 1) + path[2]];
@@ -2005,10 +2004,7 @@ TEST(Stream, PicturesAndSoundOfTheirOwnGoOnTogetherBehindAStall) {
                       sound = CutIntoSegments(film, "stall_a", "0:a");
     int asked = 0;
     Server server("", true, [&](const std::string& request) {
-        if (request.find("master") != request.npos)
-            return Found(
-                "#EXTM3U\n#EXT-X-MEDIA:TYPE=AUDIO,GROUP-ID=\"a\",NAME=\"a\",DEFAULT=YES,URI=\"/a/list.m3u8\"\n"
-                "#EXT-X-STREAM-INF:BANDWIDTH=1000000,AUDIO=\"a\"\n/v/list.m3u8\n");
+        if (request.find("master") != request.npos) return Found(kPicturesAndSound);
         if (request.find(".m3u8") == request.npos)
             return Found(ReadWholeFile((request.starts_with("GET /v/") ? pictures : sound) + request[7]));
         ++asked;
