@@ -488,6 +488,11 @@ void CCoZItem::RangeChanged() {
     }
 }
 
+bool CCoZItem::LacksLength() const {
+    const PlayRange::Values range = range_.Get();
+    return range.out <= range.in;
+}
+
 void CCoZItem::FollowLength() {
     const int64_t known = GetItemPlayDuration();
     UpdateRange();
@@ -497,8 +502,7 @@ void CCoZItem::FollowLength() {
 void CCoZItem::ShareLength() {
     for (const ComPtr<IUnknown>& sharer : Record()->Items()) {
         const ComPtr<CCoZItem> item = Of(sharer.Get());
-        const PlayRange::Values range = item->Range();
-        if (range.out <= range.in) item->FollowLength();
+        if (item->LacksLength()) item->FollowLength();
     }
 }
 

@@ -168,9 +168,10 @@ public:
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
     void BreakChanged() { ItemChanged_I(nullptr); }
-    void FollowLength();    // of the object, which reports to one of its containers only
-    void ShareLength();     // with the items that play the same object and don't know theirs yet
-    void FollowShift();     // see BreakList
+    bool LacksLength() const;    // its object hasn't been open yet
+    void FollowLength();         // of the object, which reports to one of its containers only
+    void ShareLength();          // with the items that play the same object and don't know theirs yet
+    void FollowShift();          // see BreakList
 
     // ---- Playing it. These act on the inner object, without asking the list ----
     HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs

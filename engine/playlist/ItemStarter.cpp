@@ -491,8 +491,7 @@ void ItemStarter::TakeNewDuration(const Item& item) {
     Item first;    // of the entries that get a length: others play the same film, and had none
     for (const ComPtr<IUnknown>& sharer : sharers) {
         const Item entry = CCoZItem::Of(sharer.Get());
-        const PlayRange::Values range = entry->Range();
-        const int32_t index = entry == item || range.out <= range.in ? items.IndexOf(entry) : -1;
+        const int32_t index = entry == item || entry->LacksLength() ? items.IndexOf(entry) : -1;
         if (index < 0) continue;
         entry->UpdateRange();
         if (!first || index < items.IndexOf(first)) first = entry;
