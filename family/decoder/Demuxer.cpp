@@ -272,7 +272,9 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
                 return hr;
             }
         }
-        if (better && !better->text.empty()) file->Replace(better->text);
+        const bool isReplaced = better && !better->text.empty();
+        if (isReplaced) file->Replace(better->text);
+        if (endsWhereOverwritten_ && !isReplaced) file->WatchContent();
         input->pb = file->Context();
         if (input->pb && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
     }

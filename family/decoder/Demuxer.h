@@ -197,7 +197,7 @@ private:
     void RestBeforeAsking();
     bool WillJoinIn(const MediaProgram& program, int streamIndex) const REQUIRES(lock_);
     bool LacksRest() const;
-    bool IsOverwritten() const { return endsWhereOverwritten_ && file_ && file_->IsOverwritten(); }
+    bool IsOverwritten() const { return file_ && file_->IsOverwritten(); }
     bool Resume();
     bool BeginAgain();
     bool AwaitFragments();

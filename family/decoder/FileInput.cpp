@@ -276,6 +276,12 @@ ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
     return pread(disk_->file, buffer, size, position_);
 }
 
+void FileInput::KeepLast(const uint8_t* read, ssize_t size) {
+    const ssize_t kept = std::min(size, kLastBytes);
+    last_.assign(read + size - kept, read + size);
+    lastTo_ = position_;
+}
+
 bool FileInput::HasLast() {
     disk_->Look();
     const int64_t date = disk_->writtenAt;
@@ -298,13 +304,11 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         const ssize_t got =
             input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
-        if (got >= 0 && !input.text_ && !input.HasLast()) input.isOverwritten_ = true;
+        if (got >= 0 && input.watchesContent_ && !input.HasLast()) input.isOverwritten_ = true;
         if (got > 0) {
             if (input.position_ >= input.lostAt_) input.lostSince_ = kNoTime;
             input.position_ += got;
-            const ssize_t kept = std::min<ssize_t>(got, kLastBytes);
-            input.last_.assign(buffer + got - kept, buffer + got);
-            input.lastTo_ = input.position_;
+            if (input.watchesContent_) input.KeepLast(buffer, got);
             input.failsSince_ = 0;
             return static_cast<int>(got);
         }

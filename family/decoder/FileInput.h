@@ -51,7 +51,9 @@ public:
     void Endure(int64_t errors) { longestError_ = errors; }
     bool Fails() const { return failsSince_ != 0; }    // the last answer was an error
     bool HasHoles() const { return !holes_.empty(); }
-    // What was read last is there no more: another program has put other content into the file.
+    // Before the first read: looks with each one whether what was read last is still there.
+    void WatchContent() { watchesContent_ = true; }
+    // It isn't: another program has put other content into the file.
     bool IsOverwritten() const { return isOverwritten_; }
 
     // ---- Any thread. As the disk has told a moment ago ----
@@ -73,6 +75,7 @@ private:
     bool WaitForDisk(int64_t askedAt);
     int64_t FindHoleEnd(int64_t from, int64_t askedAt) const;
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
+    void KeepLast(const uint8_t* read, ssize_t size);
     bool HasLast();
     void OpenAgain();
     std::future<void> LookAside();
@@ -88,7 +91,7 @@ private:
     int64_t gapFrom_ = 0, gapTo_ = 0;
     std::string last_;                     // the end of what was read last,
     int64_t lastTo_ = 0, lastDate_ = 0;    // up to which byte, and the date of the file when it was there (ns)
-    bool isOverwritten_ = false;
+    bool watchesContent_ = false, isOverwritten_ = false;
     int64_t maxWait_ = 0;
     bool isAhead_ = false;
     std::map<int64_t, int64_t> holes_;    // parts that a healthy disk can't read: where each ends and begins
