@@ -47,12 +47,13 @@ eZScaleType ScaleTypeFor(const Z_VID_PROPS& picture, const MixFormat& format) {
     return format.video.eScaleType != eZST_Default ? format.video.eScaleType : picture.eScaleType;
 }
 
-ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& format, int field) {
+ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& format, int field,
+                       const PictureOptions& options = {}) {
     ComPtr<IZFFrame_I> fitted;
     Z_VID_PROPS target = format.video;
     target.eScaleType = ScaleTypeFor(FrameAVPropsGet(frame).vidProps, format);
     if (IsVideoPropsDefined(&target) && (next || !Fits(frame, format)))
-        FlipConvert(frame, next, &target, field, {}, fitted.Put());
+        FlipConvert(frame, next, &target, field, options, fitted.Put());
     return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
 }
 
@@ -68,11 +69,9 @@ ComPtr<IZFFrame_I> FitOutgoing(const OutgoingPicture& outgoing, const MixFormat&
 
 // The frame's picture in the mix format, in memory that may be drawn on.
 HRESULT MakeCanvas(IZFFrame_I* frame, const MixFormat& format, ComPtr<IZFFrame_I>* canvas) {
-    *canvas = FitToMixFormat(frame, format);
-    if (ViewOf(canvas->Get()).planes[0].data != ViewOf(frame).planes[0].data) return S_OK;
-    if (!Fits(canvas->Get(), format)) return VIDEO_E_NO_CONVERSION;
-    const ComPtr<IZFFrame_I> shared = std::move(*canvas);
-    return CloneFrame(shared.Get(), canvas->Put(), eZFC_Video);
+    if (Fits(frame, format)) return CloneFrame(frame, canvas->Put(), eZFC_Video);
+    *canvas = Fit(frame, nullptr, format, kWholePicture, {.isDrawnOn = true});
+    return canvas->Get() != frame ? S_OK : VIDEO_E_NO_CONVERSION;
 }
 
 ComPtr<IZFFrame_I> MaskOf(IZFFrame_I* frame) {

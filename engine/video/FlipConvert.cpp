@@ -117,7 +117,7 @@ HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options
     Z_AV_PROPS props{};
     if (HRESULT hr = step->frame->FrameAVPropsGet(&props); FAILED(hr)) return hr;
     if (field != 0 && field != 1 && HasTargetGeometry(props.vidProps, target))
-        return CloneInto(target, options.mirror.has_value(), step);
+        return CloneInto(target, options.mirror || options.isDrawnOn, step);
     return FitInto(target, field, options.scalingQuality, step);
 }
 
@@ -170,6 +170,7 @@ HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* t
         MirrorFrameInPlace(step.frame.Get(), *options.mirror);
     else if (options.mirror)
         step.frame = MirrorFrame(step.frame.Get(), *options.mirror);
+    if (options.isDrawnOn && !step.isOwn && !options.mirror) return CloneFrame(step.frame.Get(), result, eZFC_Video);
     *result = step.frame.Detach();
     return S_OK;
 } catch (...) {

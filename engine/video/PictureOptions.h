@@ -16,10 +16,11 @@ inline constexpr Option<std::string> kScalingQuality{"scaling_quality", "auto"};
 enum class QuarterTurn { Right = 0, Left = 1 };
 
 struct PictureOptions {
-    std::string crop;                // what is cut off the edges, in pixels or "%"; empty: nothing
-    std::optional<Mirror> mirror;    // before the turn
-    std::optional<QuarterTurn> rotate;
+    std::string crop{};                // what is cut off the edges, in pixels or "%"; empty: nothing
+    std::optional<Mirror> mirror{};    // before the turn
+    std::optional<QuarterTurn> rotate{};
     int scalingQuality = 2;
+    bool isDrawnOn = false;    // what comes of it: then no other frame has the same picture
 };
 
 // An unknown word counts as none.

@@ -153,6 +153,15 @@ TEST(PictureMix, AStillIsMixedInTheFormatOfTheOutput) {
     EXPECT_NEAR(Luma(mixed.Get()), (200 + 235) / 2, 1);
 }
 
+TEST(PictureMix, APhotoThatWasScaledAheadOfItsTurnFadesIn) {
+    Mixing mixing;
+    mixing.incoming = Plain(255, Props(eZFCC_ARGB32, 640, -360, eZI_Progressive, 16, 9));
+    const Z_VID_PROPS output = Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 16, 9);
+    const PreparedPicture photo(mixing.incoming.Get(), output);
+    for (const double position : {0.25, 0.5, 0.75})
+        EXPECT_NEAR(Luma(mixing.At(position, output).Get()), std::lerp(200, 235, position), 1) << position;
+}
+
 TEST(PictureMix, TheThroughPictureFollowsAChangeOfFormat) {
     Mixing mixing("fade('black')");
     EXPECT_EQ(Luma(mixing.At(0.25).Get()), 108);
