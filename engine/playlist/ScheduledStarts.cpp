@@ -27,6 +27,12 @@ bool MeanSameMoment(const ItemStartTime::Value& a, const ItemStartTime::Value& b
     return ofDay < 2 * kDay && (other - ofDay) % kDay == 0 && (isOfDay || std::abs(other - now) < kNear);
 }
 
+// The item itself, whatever the times inside it are.
+bool HasTime(const Item& item, const ItemStartTime::Value& start, int64_t now, bool mayFollow = false) {
+    const bool counts = item->Times().leads || (mayFollow && item->Times().follows);
+    return counts && MeanSameMoment(item->StartTime().Get(), start, now);
+}
+
 // Only the list's own parts make entries.
 Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
 
@@ -108,8 +114,7 @@ Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from
 
 bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& start, bool mayFollow) const {
     if (!item || item->IsCommand() || !list_.items.IsToPlay(item)) return false;
-    if (item->Times().leads || (mayFollow && item->Times().follows))
-        return MeanSameMoment(item->StartTime().Get(), start, list_.scheduler.Time());
+    if (HasTime(item, start, list_.scheduler.Time(), mayFollow)) return true;
     const NestedList nested(item);
     return nested && nested->scheduledStarts.FindOfTime(start, 0, mayFollow);
 }
@@ -120,7 +125,7 @@ Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t 
     const Place place = PlaceAt(moment);
     Item item = list_.items.At(place.index);
     if (!item) return FindOfTime(start, 0);    // it has gone since
-    const NestedList nested(place.hasBegun && !item->Times().leads ? item : Item());
+    const NestedList nested(place.hasBegun && !HasTime(item, start, list_.scheduler.Time()) ? item : Item());
     const bool comesInside = nested && nested->scheduledStarts.FindNextOfTime(start, moment, nested->next.Repeats());
     if (place.hasBegun && !comesInside) item = list_.items.FindNextPlayable(item, wrap);
     for (int32_t left = list_.items.Count(); item && left > 0; --left) {
@@ -164,9 +169,10 @@ void ScheduledStarts::LeaveTimeToNext(const ItemStartTime::Value& start, int32_t
     if (const Item next = FindOfTime(start, index + 1, true)) {
         const NestedList nested(next);
         const ItemStartTime::Value its = next->StartTime().Get();
-        if (next->Times().leads)
+        const bool isItself = HasTime(next, start, list_.scheduler.Time(), true);
+        if (isItself && next->Times().leads)
             Play({next, {.kind = StartTime::Item, .time = its.time, .isSecond = its.isSecond}});
-        else if (next->Times().follows)
+        else if (isItself)
             Play({next, {.kind = StartTime::Follower, .time = its.time}});
         else if (nested)
             nested->scheduledStarts.LeaveTimeToNext(start, -1);

@@ -418,6 +418,32 @@ TEST_F(Schedule, OfTheItemsThatHaveATimeOfDayTheNextOnePlaysEachDay) {
     }
 }
 
+// Each day is a list with its date, in which a film has the same time of day.
+TEST_F(Schedule, AFilmPlaysOnTheDayOfTheNestedListThatHasIt) {
+    ScheduledPass list;
+    const ComPtr<IZPlaylist> outer = list.playlist;
+    const std::pair<std::string, int> days[] = {{"2024/05/17", 10}, {"2024/05/18", 30}};
+    for (const auto& [date, film] : days) {
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        list.StartAt(nested, date + " 13:00:00");
+        list.playlist = nested.As<IZPlaylist>();
+        list.AddPictures(100, 200);
+        list.StartAt(list.AddPictures(film, film + 5), "13:00:00.600");
+        list.AddPictures(20, 25);
+        list.playlist = outer;
+    }
+    for (const auto& [date, film] : days) {
+        list.record.Forget();
+        list.FreezeClock(date + " 13:00:00.100");
+        if (film == 10) list.Start();
+        list.WaitForPicture(102);
+        list.SetClock(date + " 13:00:00.500");
+        list.WaitForPicture(24);
+        const std::string own = film == 10 ? "10-14" : "30-34";
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1[0-9]+ " + own + " 20-24")) << date;
+    }
+}
+
 // Each day is one item, and still on air, or stopped in the evening, when the next one begins.
 TEST_F(Schedule, DaysThatStandOneBehindTheOtherBeginAtTheirTime) {
     const struct {
