@@ -36,6 +36,16 @@ bool HasTime(const Item& item, const ItemStartTime::Value& start, int64_t now, b
 // Only the list's own parts make entries.
 Item EntryItem(IZItem* item) { return static_cast<CCoZItem*>(item); }
 
+// A nested list with nothing to show, or only with commands, has none.
+bool HasFilm(const Item& item) {
+    const NestedList nested(item);
+    if (!nested) return true;
+    ListHold hold(nested->locks, LockMode::Read, "HasFilm");
+    return !hold || std::ranges::any_of(nested->items.Items(), [](const Item& entry) {
+        return !entry->IsCommand() && !entry->IsSkipped() && HasFilm(entry);
+    });
+}
+
 // Keeps an item open. When this is destroyed, on any thread, the list closes the item unless it needs it by then.
 class Preparation {
 public:
@@ -114,7 +124,7 @@ Item ScheduledStarts::FindOfTime(const ItemStartTime::Value& start, int32_t from
 
 bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& start, bool mayFollow) const {
     if (!item || item->IsCommand() || !list_.items.IsToPlay(item)) return false;
-    if (HasTime(item, start, list_.scheduler.Time(), mayFollow)) return true;
+    if (HasTime(item, start, list_.scheduler.Time(), mayFollow)) return HasFilm(item);
     const NestedList nested(item);
     return nested && nested->scheduledStarts.FindOfTime(start, 0, mayFollow);
 }
@@ -189,7 +199,7 @@ void ScheduledStarts::LeaveTimeToNext(const ItemStartTime::Value& start, int32_t
 
 // It is no part of what plays, in this list or one around it.
 bool ScheduledStarts::IsLeftOut(const Item& item) const {
-    return !list_.items.IsToPlay(item) || NestedList::IsSkipped(list_, item->IsCommand());
+    return !list_.items.IsToPlay(item) || !HasFilm(item) || NestedList::IsSkipped(list_, item->IsCommand());
 }
 
 bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {

@@ -794,6 +794,24 @@ TEST_F(Schedule, WhatIsNotToPlayCutsNothingAtItsTime) {
     }
 }
 
+TEST_F(Schedule, ANestedListWithoutAFilmCutsNothingAtItsTime) {
+    for (const std::string entries : {"", "<file path='red'><zitem_props skip='true'/></file>",
+                                      "<command>nothing</command>", "<playlist></playlist>"}) {
+        SCOPED_TRACE(entries);
+        ScheduledPass list;
+        list.AddPictures(0, 20);
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        ASSERT_EQ(nested.As<IZPersist>()->PersistLoad(nullptr, BStr("<list>" + entries + "</list>"), nullptr), S_OK);
+        list.StartAt(nested, "13:00:00");
+        list.AddPictures(30, 35);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(5);
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-19 30-34");
+    }
+}
+
 TEST_F(Schedule, PlaysAnItemWhoseTimeHasPassed) {
     for (const std::string time : {"2024/05/16 13:00:00", "11:55:00"}) {
         ScheduledList list;
