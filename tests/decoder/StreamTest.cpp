@@ -546,25 +546,38 @@ TEST(Stream, ShowsWhatHasComeWhenItsSenderHangs) {
         }
 }
 
-// Behind an encoder that takes long for it, whose stream plays already.
+// Behind an encoder that takes long for it. Its stream plays already, or begins with pictures alone.
 TEST(Stream, SoundThatComesLaterThanItsPicturesIsInSync) {
-    const std::string film = ReadWholeFile(
-        MakeClip({.name = "lag.ts", .frames = 300, .video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M"}));
-    for (const double seconds : {1.5, 3.0}) {
-        SCOPED_TRACE(seconds);
-        Server server(Later(kSound, film, seconds / 12).substr(film.size() / 188 / 3 * 188));
+    const std::string video = "-c:v libx264 -preset ultrafast -g 25 -b:v 2M";
+    const std::string film = ReadWholeFile(MakeClip({.name = "lag.ts", .frames = 300, .video = video}));
+    const std::string silent =
+        ReadWholeFile(MakeClip({.name = "mute.ts", .frames = 85, .video = video, .more = "-an"}));
+    const auto later = [&](double seconds) { return Later(kSound, film, seconds / 12); };
+    const size_t middle = film.size() / 188 / 3 * 188;
+    const struct {
+        const char* name;
+        std::string sent;
+    } cases[] = {
+        {"1.5 s", later(1.5).substr(middle)},         {"3 s", later(3).substr(middle)},
+        {"1.5 s from the beginning", later(1.5)},     {"4 s from the beginning", later(4)},
+        {"a new beginning brings it", silent + film}, {"a new beginning brings it 1.5 s later", silent + later(1.5)}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Server server(test.sent);
         server.seconds = 1;
-        Player player(server.Url(), "network.buffer_min=0.1");
+        Player player(server.Url(), "network.buffer_min=0.1 ::analyzeduration=500000");
         ASSERT_EQ(player.opened, S_OK);
         player.receiver->keepsSound = true;
         const std::vector<Taken> frames = player.PlayToEnd();
         const std::vector<int16_t>& sound = player.receiver->sound;
-        EXPECT_GT(frames.size(), 170);
+        ASSERT_GT(frames.size(), 170);
+        // Until it has sound, a feed brings none.
+        const double without = double(frames.back().end / kMillisecond) - double(sound.size() / 2) / 48;
         for (const Taken& frame : frames) {
             if (frame.number < 200 || frame.number % 25 != 0) continue;
-            size_t i = size_t(48 * (frame.start / kMillisecond - 100)) * 2;
+            size_t i = size_t(48 * (double(frame.start / kMillisecond) - without - 100)) * 2;
             while (i < sound.size() && std::abs(sound[i]) < 2500) i += 2;
-            EXPECT_NEAR(double(i / 2) / 48, double(frame.start / kMillisecond), 1) << frame.number;
+            EXPECT_NEAR(double(i / 2) / 48 + without, double(frame.start / kMillisecond), 1) << frame.number;
         }
     }
 }
