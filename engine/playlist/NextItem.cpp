@@ -382,7 +382,10 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     // Not on an item that was removed.
     const bool mayStay = list_.items.IndexOf(WithoutCommand(list_.items.Current())) >= 0;
     target = ApplyWaitRule(target, mayStay);
-    if (!target) return PLAYLIST_S_WAITS;
+    if (!target) {
+        awaitsBefore_ = !LiesBefore(list_.play.FindAwaited(), list_.items.Current());    // it comes next all the same
+        return PLAYLIST_S_WAITS;
+    }
     return NextItemCore(target, where);
 }
 

@@ -269,7 +269,11 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         if (NestedList::IsAwaitedToBegin(list_)) list_.owner.NotifyContainer_I();    // which may go on now
         return hr;
     }
-    if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) return S_OK;    // what it begins with is later
+    // What it begins with is later: the list waits there, unless it does so already.
+    if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) {
+        const bool isThere = item == list_.items.Current() || list_.play.HasAwaited(item);
+        if (kind == StartTime::Follower || isThere || !list_.IsPlaying()) return S_OK;
+    }
     if (kind == StartTime::Item && !item->IsCommand()) {    // one starts, and the others follow in order
         const ItemStartTime::Value time = item->StartTime().Get();
         const std::optional<ScheduleEntry> run = list_.scheduler.Find(item.Get());
@@ -358,6 +362,8 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
         return E_FAIL;
     }
     list_.starter.EndWaits();    // one that is still late has lost its time
+    if (item->IsPlaylistItem() && list_.IsPlaying() && list_.next.IsEarly(item))
+        return list_.next.ScheduleWaitStart(item, {.inTurn = true});
     // With its transition and with news for it, if its turn came before its time.
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;

@@ -1680,6 +1680,50 @@ TEST_F(Schedule, NothingPlaysInPlaceOfWhatIsMissingBeforeItsOwnTime) {
     }
 }
 
+// The list goes there as it would in its turn.
+TEST_F(Schedule, ANestedListWaitsFromItsOwnTimeForThatOfWhatItBeginsWith) {
+    const struct {
+        std::string rule;
+        eZState waits;    // running: it doesn't
+        std::string pictures;
+    } cases[] = {{"stop", eZS_Stopped, ""},
+                 {"pause-out", eZS_Paused, ""},
+                 {"pause-in", eZS_Paused, " 10"},
+                 {"skip", eZS_Running, " 20-24"},
+                 {"none", eZS_Running, " 10-14 20-24"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.rule);
+        ScheduledPass list;
+        list.AddPictures(100, 250);
+        list.AddPictures(40, 45);    // is passed over
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        const ComPtr<IZItem> nested = list.Add("", "playlist");
+        list.playlist = nested.As<IZPlaylist>();
+        const ComPtr<IZItem> first = list.AddPictures(10, 15);
+        list.playlist = outer;
+        list.AddPictures(20, 25);
+        first.As<IZProps>()->PropsSet(u"schedule_waitstart", BStr(c.rule));
+        list.StartAt(first, "14:00:00");
+        list.StartAt(nested, "13:00:00");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(105);
+        list.SetClock("12:59:59.900");
+        if (c.waits == eZS_Running) {
+            list.record.WaitForEvent("EOL");
+        } else {
+            list.WaitForState(c.waits);
+            if (c.rule != "pause-in") list.file->FilePlayStart();    // which ends no such wait
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+        }
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1[0-9]+" + c.pictures));
+        if (c.waits == eZS_Running) continue;
+        EXPECT_EQ(list.State(), c.waits);
+        list.SetClock("13:59:59.900");
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("100-1[0-9]+ 10-14 20-24"));
+    }
+}
+
 TEST_F(Schedule, ANestedListThatBeginsWithAMissingFilmWaitsForTheSameTime) {
     const struct {
         bool hasBackground;
