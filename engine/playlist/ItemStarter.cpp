@@ -880,6 +880,10 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
 
 bool ItemStarter::IsLostOffAir(const Item& background) const {
     if (!IsRemote(background)) return background->Phase() == ePP_Opening || IsLost(background);
+    // It may be back already: it is just being called again, or its reader looks for it at its turn.
+    const ItemOpening::State opening = background->Record()->opening.Get();
+    if (opening.isUnderWay && ItemOpening::Clock::now() - opening.began < kYoung) return false;
+    if (LooksForSender(background) && SilenceOf(background) == kEndOfTime) return false;
     return ReadinessOf(background) == Readiness::Missing || IsSilentTooLong(background);
 }
 

@@ -12,6 +12,7 @@
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
 #include "playlist/PlaylistParts.h"
+#include "readers/OpenTargets.h"
 
 namespace nolvaret {
 
@@ -22,7 +23,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kShortWait{500};
-constexpr std::chrono::seconds kTryAgain{2};
+constexpr std::chrono::milliseconds kTryAgain{2000};
+constexpr std::chrono::milliseconds kCallAgain{500};    // what a network or another object sends
 
 }    // namespace
 
@@ -138,11 +140,12 @@ bool OwnBackground::IsAwaited() const {
 
 void OwnBackground::TryAgain() {
     if (!IsAwaited()) return;
+    const auto pause = IsRemoteTarget(Name()) ? kCallAgain : kTryAgain;
     bool isOpen;
     {
         Hold hold(opening_->lock);
         isOpen = static_cast<bool>(opening_->item);
-        if (opening_->isUnderWay || (!isOpen && Clock::now() - opening_->changed < kTryAgain)) return;
+        if (opening_->isUnderWay || (!isOpen && Clock::now() - opening_->changed < pause)) return;
     }
     isOpen ? ReplaceStandIn() : Begin();
 }

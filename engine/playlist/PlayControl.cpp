@@ -1023,7 +1023,10 @@ void PlayControl::RewindBackground(const Item& background) {
 Item PlayControl::StartBackground(HRESULT* result) {
     if (list_.IsPlaying() && list_.items.Background()) list_.background.PutInPlace();
     const Item background = list_.items.Background();
-    const HRESULT hr = background ? background->ItemFilePlayStart() : S_OK;
+    // A stream that is just being called again comes when it is open: this step doesn't wait for it.
+    const bool isCalled =
+        background && ItemStarter::IsRemote(background) && background->Record()->opening.Get().isUnderWay;
+    const HRESULT hr = background && !isCalled ? background->ItemFilePlayStart() : S_OK;
     if (result) *result = hr;
     return SUCCEEDED(hr) ? background : nullptr;
 }

@@ -824,6 +824,30 @@ TEST(RemoteItem, ComesBackAsTheBackgroundWhileAFilmIsOnAir) {
     EXPECT_GE(list.record.Frames().back().number, 0);
 }
 
+// It is looked for every half second while a film is on air, and once more when the list stops.
+TEST(RemoteItem, IsTheBackgroundWithNoBarsBeforeItWhenItIsBackAtTheStop) {
+    TestList studio, list;
+    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio that reloads"));
+    ComPtr<IZItem> background;
+    ASSERT_EQ(
+        list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://studio that reloads", nullptr, background.Put()),
+        S_OK);
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(list.record.Frames().size() + 5);
+    studio.Close();
+    const auto relay = CCoZItem::Of(background.Get())->InnerObject().As<IZRelay_I>();
+    WaitUntil([&] { return relay->SilenceGet_I() == kEndOfTime; });
+    studio.Add(MakeClip({.frames = 50, .firstNumber = 300}), "loop=true");
+    ASSERT_EQ(studio.Start(), S_OK);
+    const size_t before = list.record.Frames().size();
+    EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number >= 300; });
+    const auto frames = list.record.Frames();
+    EXPECT_TRUE(std::all_of(frames.begin() + before, frames.end(), [](auto& frame) { return frame.number >= 0; }));
+}
+
 // The sender has sent them all at once, long before.
 TEST(RemoteItem, PlaysItsFirstPicturesAtTheTurnOfItsNestedList) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300})));
