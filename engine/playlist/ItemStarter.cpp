@@ -47,9 +47,12 @@ constexpr std::chrono::milliseconds kLongestLook{200};    // at a file on a heal
 constexpr size_t kMostInOneLook = 100;                    // films that may be gone
 constexpr std::chrono::seconds kStaysKnown{1};            // that a disk has answered
 constexpr std::chrono::seconds kComesBack{5};             // for which a film takes that was lost with its disk
+constexpr std::chrono::seconds kCallsAhead{10};           // of its turn: a feed may have a key frame every 5 s
 
 // The name of one file, and not a pattern for the names of many pictures.
 bool IsPlainPath(std::string_view target) { return target.starts_with('/') && target.find('%') == target.npos; }
+
+bool IsDatagramUrl(std::string_view target) { return target.starts_with("udp:") || target.starts_with("rtp:"); }
 
 bool HasFrame(const Item& item) {
     ComPtr<IZFrame> frame;
@@ -791,7 +794,7 @@ bool ItemStarter::WaitsOffAir(const Item& item) const {
 }
 
 HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, double position) {
-    if (request != requests_ && !IsNeeded(item)) return E_ABORT;    // the list has moved on
+    if (request != requests_ && !IsNeeded(item) && !ComesSoon(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
     if (IsOpen(item)) return S_OK;
@@ -848,6 +851,8 @@ void ItemStarter::OpenNextAgain() {
             if (entry.item != owner->GetActiveItem() && list_.breaks.IsPrepared(entry.item))
                 coming.push_back(entry.item);
     if (!coming.empty()) AskDisks(coming.front());
+    for (const Item& feed : FindSoon())
+        if (feed->Record()->opening.Get().IsOver(kRetryDelay)) OpenOnPool(feed);
     auto isTurnNear = [&] { return current && current->LeftOnAir() < kLastLook.count() * kSecond; };
     GoneFilms gone(*this);
     for (const Item& item : coming) {
@@ -1137,6 +1142,35 @@ std::vector<Item> ItemStarter::FindComing() const {
         if (hold && next) following = list_.next.FindCued(list_.items.Current());
     }
     return FindCandidates(following ? following : next);
+}
+
+// The feeds behind the next item whose turn is near. The films before them may be shorter than a call takes. One whose
+// port another item needs until then is called behind that.
+std::vector<Item> ItemStarter::FindSoon() const {
+    std::vector<Item> soon;
+    const Item current = WithoutCommand(list_.items.Current()), next = list_.items.Next();
+    if (!current || !next || IsAtRest() || list_.owner.ListState() <= eZS_Closed || !PreparesNext()) return soon;
+    int64_t begins = current->LeftOnAir();
+    std::vector<std::string> before{ToUtf8(current->Path())};
+    Item item = next;
+    for (int32_t left = CountItems(); left > 0 && item && item != current; --left, item = FindNext(item)) {
+        if (begins >= kCallsAhead.count() * kSecond) break;
+        const Item source = NestedList::SourceOf(item);
+        const std::string path = source->IsCommand() ? std::string() : ToUtf8(source->Path());
+        auto sharesPort = [&](const std::string& other) { return IsDatagramUrl(path) && SharePort(path, other); };
+        const bool isFeed = item != next && IsRemote(item) && !IsObjectUrl(path);
+        if (isFeed && std::ranges::none_of(before, sharesPort)) soon.push_back(item);
+        before.push_back(path);
+        const int64_t time = item->TimeOnAir();
+        if (time <= 0 && !item->IsCommand()) break;    // not known yet
+        begins += time;
+    }
+    return soon;
+}
+
+bool ItemStarter::ComesSoon(const Item& item) const {
+    const std::vector<Item> soon = FindSoon();
+    return std::ranges::find(soon, item) != soon.end();
 }
 
 // Opens them all when nothing else can play.
@@ -1620,14 +1654,15 @@ bool ItemStarter::IsWaitingFeed(const Item& item) const {
     return item->Record()->cue.IsAtStart() && IsOpen(item) && IsRemote(NestedList::SourceOf(item));
 }
 
-// What a client changes he may take back at once, so a feed that has become ready stays open for some seconds.
+// What a client changes he may take back at once, so a feed that has become ready stays open for some seconds. So does
+// one for as long as its turn is near, as in a short loop.
 void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft, bool isLate) {
     // A step is just leaving it, perhaps with a transition. That step closes it.
     if (list_.switcher.IsOnAir(item)) return;
     auto again = list_.UnlessGone([this, item, hasLeft, isLate] { CloseUnneeded(item, hasLeft, isLate); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     const std::shared_ptr<ObjectRecord> record = item->Record();
-    const bool isFeed = !hasLeft && !isLate && IsWaitingFeed(item);
+    const bool isFeed = !hasLeft && ((!isLate && IsWaitingFeed(item)) || ComesSoon(item));
     uint64_t plan = 0;
     std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
     {

@@ -256,6 +256,8 @@ private:
     ItemList::Item FindNext(const ItemList::Item& item, bool inTurn = true) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     std::vector<ItemList::Item> FindComing() const;
+    std::vector<ItemList::Item> FindSoon() const;
+    bool ComesSoon(const ItemList::Item& item) const;
     bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
     static bool IsOpening(const ItemList::Item& item);    // it isn't open yet
     static bool IsHung(const ItemList::Item& item);

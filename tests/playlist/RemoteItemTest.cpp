@@ -156,21 +156,42 @@ TEST(RemoteItem, LosesNoneOfItsRangeToAFade) {
 // Its sender isn't called again. What that has sent at once, and is over, begins anew as a film does.
 TEST(RemoteItem, GoesOnInTheNextPassOfItsList) {
     const std::string signal = ReadWholeFile(MakeClip({.name = "pass.ts", .frames = 100, .firstNumber = 300}));
-    for (const bool isNested : {false, true}) {
-        for (const bool isOver : {false, true}) {
-            stream_server::Server sender(signal, isOver);
-            OnePass list;
-            list.Set("loop", "true");
-            const ComPtr<IZPlaylist> around = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
-            ASSERT_EQ(around->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4"), S_OK);
-            ASSERT_EQ(list.Start(), S_OK);
-            list.record.WaitForFrames(1);
-            const int callers = sender.Callers();
-            list.record.WaitUntil(
-                [&](auto& entries) { return isOver ? sender.Callers() > callers : entries.size() > 40; });
-            EXPECT_EQ(sender.Callers() > callers, isOver) << list.Runs();
+    for (const int others : {0, 3}) {
+        for (const bool isNested : {false, true}) {
+            for (const bool isOver : {false, true}) {
+                SCOPED_TRACE(std::to_string(others) + " films" + (isNested ? ", nested" : "") +
+                             (isOver ? ", over" : ""));
+                stream_server::Server sender(signal, isOver);
+                OnePass list;
+                list.Set("loop", "true");
+                list.Set("rate_control", "1");
+                const ComPtr<IZPlaylist> around = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+                ASSERT_EQ(around->PlaylistAdd(nullptr, BStr(sender.Url()), u"duration=0.4"), S_OK);
+                for (int i = 0; i < others; ++i) list.Add(LongFilm(), Pictures(0, 4));
+                ASSERT_EQ(list.Start(), S_OK);
+                list.record.WaitForFrames(1);
+                const int callers = sender.Callers();
+                list.record.WaitUntil(
+                    [&](auto& entries) { return isOver ? sender.Callers() > callers : entries.size() > 40; });
+                EXPECT_EQ(sender.Callers() > callers, isOver) << list.Runs();
+            }
         }
     }
+}
+
+// The film before it may be shorter than that takes.
+TEST(RemoteItem, IsCalledSomeSecondsBeforeItsTurn) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm(), Pictures(0, 99));
+    list.Add(LongFilm(), Pictures(100, 104));
+    const ComPtr<IZFile> item = list.Add("red").As<IZFile>();    // a stream would be called as it is added
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    ASSERT_EQ(item->FileNameSet(BStr(sender.Url()), u"duration=0.4"), S_OK);
+    sender.WaitForCaller();
+    EXPECT_LT(list.record.Frames().size(), 75) << list.Runs();
 }
 
 TEST(RemoteItem, GoesOnBehindAPauseWithWhatIsSentByThen) {
