@@ -362,8 +362,11 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
         return E_FAIL;
     }
     list_.starter.EndWaits();    // one that is still late has lost its time
-    if (item->IsPlaylistItem() && list_.IsPlaying() && list_.next.IsEarly(item))
-        return list_.next.ScheduleWaitStart(item, {.inTurn = true});
+    if (item->IsPlaylistItem() && list_.IsPlaying() && list_.next.IsEarly(item)) {
+        const HRESULT hr = list_.next.ScheduleWaitStart(item, {.inTurn = true});
+        if (hr == PLAYLIST_S_WAITS) list_.next.SettleNext(nullptr);    // or it would be opened at that time
+        return hr;
+    }
     // With its transition and with news for it, if its turn came before its time.
     const int64_t in = list_.items.Duration() - list_.items.PassLength() - item->ListOffset();
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
