@@ -252,6 +252,7 @@ bool ItemStarter::IsThere(const Item& item) {
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
     if (item == list_.items.Background()) return {};
+    if (when == When::Ahead && list_.switcher.FadesOut(item)) return {};    // a start would end that
     if (item->IsCommand() && when != When::Ahead) return StartedItem(item);
     const bool isFree = LeaveToOthers(item);
     const std::shared_ptr<ObjectRecord> record = item->Record();
@@ -1276,9 +1277,10 @@ bool ItemStarter::HasPort(const Item& item, std::string_view target) {
            (item->Phase() > ePP_Closed || item->Record()->opening.Get().isUnderWay);
 }
 
-// It is called again until its turn, as if its sender had hung up. The last picture of what is on air stands.
+// It is called again until its turn, as if its sender had hung up. The last picture of what is on air, or fades out,
+// stands.
 bool ItemStarter::LeavePort(const Item& item, std::string_view target, bool alsoOnAir) {
-    const bool isOnAir = list_.switcher.IsOnAir(item);
+    const bool isOnAir = list_.switcher.IsOnAir(item) || list_.switcher.FadesOut(item);
     if ((isOnAir && !alsoOnAir) || PlaysElsewhere(item) || !HasPort(item, target)) return false;
     if (const NestedList nested(item); nested && !isOnAir) {
         const Item source = nested.Source();

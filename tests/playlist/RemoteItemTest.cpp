@@ -1232,6 +1232,53 @@ TEST(RemoteItem, TakesThePortFromTheNextItem) {
     }
 }
 
+// It still has its port then.
+TEST(RemoteItem, ComesBackWhileItFadesOut) {
+    const Patience patience;
+    const int port = stream_server::FreePort();
+    stream_server::DatagramSender sender(SignalToJoin(), port, 4);
+    const std::string url = "udp://127.0.0.1:" + std::to_string(port);
+    for (const std::string way : {"by a client", "at its turn"}) {
+        SCOPED_TRACE(way);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("loop", "true");
+        list.Set("setpos_transition", "true");
+        const bool isSent = way == "by a client";
+        const ComPtr<IZItem> feed = list.Add(url, isSent ? "" : "out=1"),
+                             film = list.Add(LongFilm(), Pictures(0, isSent ? 249 : 9));
+        for (const auto& item : {feed, film}) item.As<IZProps>()->PropsSet(u"transition_in::time", u"0.8");
+        ASSERT_EQ(list.Start(), S_OK);
+        for (int index = 1; isSent && index >= 0; --index) {
+            list.record.WaitForFrames(list.record.Frames().size() + 10);
+            EXPECT_EQ(list.playlist->PlaylistPosSet(index, 0, 0), S_OK);
+            EXPECT_EQ(list.Index(), index);
+        }
+        if (!isSent) list.record.WaitForEvent("EOF", 4);
+        const std::vector<std::string> events = list.record.Events();
+        EXPECT_TRUE(std::ranges::none_of(events, [](auto& event) { return event.starts_with("openfailed"); }));
+    }
+}
+
+// The item that comes next needs the port too, but not yet.
+TEST(RemoteItem, FadesOutWhileAnotherItemAwaitsItsPort) {
+    const Patience patience;
+    const int port = stream_server::FreePort();
+    stream_server::DatagramSender sender(SignalToJoin(), port, 4);
+    const std::string url = "udp://127.0.0.1:" + std::to_string(port);
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(url, "out=1");
+    list.Add(LongFilm(), Pictures(0, 74)).As<IZProps>()->PropsSet(u"transition_in::time", u"6");
+    list.Add(url, "out=1");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOF");
+    list.record.WaitForFrames(list.record.Frames().size() + 30);
+    const auto frames = list.record.Frames();
+    EXPECT_GE(frames.back().number, 300);
+    EXPECT_NE(frames.back().number, frames[frames.size() - 10].number) << "it stands";
+}
+
 // A break that is over keeps its feed for the next pass of a short loop. The item that comes before that needs it
 // sooner.
 TEST(RemoteItem, TakesThePortFromABreakOfTheNextPass) {
