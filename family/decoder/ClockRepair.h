@@ -1,5 +1,6 @@
 // Makes the times of packets run on where those of a damaged or joined file jump.
 #pragma once
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -27,22 +28,22 @@ public:
     static constexpr int64_t kLongestPause = 10 * kSecond;
 
     struct Source {
-        size_t streams = 0;
+        std::vector<int> streams;                 // the number of each one's clock: programs may have their own
         bool mayJump = false;                     // a transport stream, whose clock restarts where it was cut
+        bool isFeed = false;                      // its programs are to lie side by side, whatever their clocks say
         bool onlyMainJumps = false;               // the others follow it
         int64_t start = kNoTime, duration = 0;    // no packet can lie far outside, unless the duration is unknown
     };
 
     void Open(const Source& source);
-    void SetStreams(size_t count) { lines_.resize(count); }    // more have come up
+    void SetStreams(const std::vector<int>& clocks);    // more have come up
     // A stream joins a feed that plays: it is sent with what the others have for its time, and as far behind them as
     // the one that it is like. Below 0: there is none.
     void Join(int stream, int like) {
         lines_[stream].joins = true;
         if (like >= 0 && lines_[stream].last == kNoTime) lines_[stream].behind = lines_[like].behind;
     }
-    void Restart();                // after a seek
-    void Begin(int64_t offset);    // the same, where it is known by how much all times are too early
+    void Restart(int64_t offset = 0);    // after a seek. It may be known by how much all times are too early
     // A stream's next packet lies in a part of the film that begins at the byte, and whose times are so much too early.
     void Place(int stream, int64_t offset, int64_t byte);
     // The packet that comes next has this time, though it tells another, and so has its whole clock.
@@ -53,33 +54,39 @@ public:
                  const Arrival& arrival = {});
 
     bool MayJump() const { return source_.mayJump; }
-    int64_t AddedTo(int stream) const { return lines_[stream].offset + aside_; }    // to the times of its last packet
+    // To the times of a stream's last packet.
+    int64_t AddedTo(int stream) const { return lines_[stream].offset + lines_[stream].clock->aside; }
     // A jump was closed: seeks by the file's times would miss.
     bool HasJumped(int stream) const { return source_.mayJump && lines_[stream].offset != 0; }
 
 private:
+    struct Clock {                        // of all streams of a program
+        int64_t jump = 0;                 // the offset that was found last
+        int64_t jumpByte = -1;            // and where in the file
+        std::optional<int64_t> told{};    // by Place
+        int64_t latest = kNoTime;         // of those that may jump
+        int64_t passedAt = kNoTime;       // the same when a stream went back a little and kept its offset
+        int64_t aside = 0;                // the rest of the pictures' way to a whole frame, for all of them
+    };
     struct Line {
+        Clock* clock = nullptr;
         int64_t offset = 0;         // what is added to a stream's times
         int64_t since = kNoTime;    // from which time on; none: from the beginning
         int64_t last = kNoTime, duration = 0;
         int64_t ahead = kNoTime;    // of our clock, at most
-        int64_t behind = 0;         // the latest of all streams, as its packets usually come
+        int64_t behind = 0;         // the latest of them, as its packets usually come
         bool joins = false;         // a stream that plays
         int64_t firstByte = -1;     // where in the file it begins
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
+    void BeginBeside(const Line& first, int64_t time);
     void CloseJump(Line& line, int64_t time, int64_t byte, int64_t longestPause);
     void SetOffset(Line& line, int64_t offset, int64_t byte);
 
     Source source_;
+    std::map<int, Clock> clocks_;
     std::vector<Line> lines_;
-    int64_t jump_ = 0;               // the offset that was found last
-    int64_t jumpByte_ = -1;          // and where in the file
-    std::optional<int64_t> told_;    // by Place
-    int64_t latest_ = kNoTime;       // of all streams that may jump
-    int64_t passedAt_ = kNoTime;     // the same when a stream went back a little and kept its offset
-    int64_t aside_ = 0;              // the rest of the pictures' way to a whole frame, for all streams
 };
 
 }    // namespace nolvaret

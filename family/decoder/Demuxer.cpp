@@ -407,9 +407,10 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     isLiveSegments_ = isNetwork_ && (format == "hls" || format == "dash");
     repeatsSegments_ = isNetwork_ && format == "dash";
     endsByHangUp_ = isLive && scheme.starts_with("http") && (isNetwork_ ? !isLiveSegments_ : info->isOneWay);
-    clock_.Open({.streams = info->streams.size(),
+    clock_.Open({.streams = info->Clocks(),
                  // The sender of a feed may begin again while the connection lasts.
                  .mayJump = isNetwork_ || (input->iformat->flags & AVFMT_TS_DISCONT),
+                 .isFeed = isNetwork_,
                  // Its times are counted back from the end of each page, and may be seconds off.
                  .onlyMainJumps = format == "ogg",
                  .start = info->start,
@@ -1010,7 +1011,7 @@ void Demuxer::ReadInfoAgain(int lateStream) {
         std::erase_if(again->programs, hasLeft);
     const std::vector<MediaStream>& streams = again->streams;
     progress_.resize(streams.size());
-    clock_.SetStreams(streams.size());
+    clock_.SetStreams(again->Clocks());
     Hold hold(lock_);
     queues_.resize(streams.size());
     info_ = again;

@@ -95,8 +95,8 @@ private:
     template <class GoesOn>
     void ReadOn(int64_t byte, int64_t offset, GoesOn goesOn) {
         ClockRepair clock;
-        clock.Open({.streams = info_.streams.size(), .mayJump = true});
-        clock.Begin(offset);
+        clock.Open({.streams = info_.Clocks(), .mayJump = true});
+        clock.Restart(offset);
         if (!GoTo(byte)) return;
         for (int stream; Read(&stream);) {
             const int64_t told = Time(stream);

@@ -197,7 +197,23 @@ std::vector<SoundTrack> KeepNumbers(std::vector<SoundTrack> tracks, const std::v
     return kept;
 }
 
+// Programs that share a stream have one clock, whatever they say.
+int ClockOf(const AVProgram& program, const MediaInfo& info) {
+    for (unsigned i = 0; i < program.nb_stream_indexes; ++i) {
+        const size_t streamIndex = program.stream_index[i];
+        if (streamIndex < info.streams.size() && info.streams[streamIndex].clock != 0)
+            return info.streams[streamIndex].clock;
+    }
+    return program.pcr_pid;
+}
+
 }    // namespace
+
+std::vector<int> MediaInfo::Clocks() const {
+    std::vector<int> clocks;
+    for (const MediaStream& stream : streams) clocks.push_back(stream.clock);
+    return clocks;
+}
 
 bool IsFilmList(const AVFormatContext& file) { return std::strcmp(file.iformat->name, "concat") == 0; }
 
@@ -236,9 +252,12 @@ MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
         if (source.nb_stream_indexes == 0) continue;
         MediaProgram program;
         program.number = source.program_num;
-        for (unsigned j = 0; j < source.nb_stream_indexes; ++j)
-            if (source.stream_index[j] < file.nb_streams)
-                AddToProgram(info, static_cast<int>(source.stream_index[j]), &program);
+        const int clock = ClockOf(source, info);
+        for (unsigned j = 0; j < source.nb_stream_indexes; ++j) {
+            if (source.stream_index[j] >= file.nb_streams) continue;
+            info.streams[source.stream_index[j]].clock = clock;
+            AddToProgram(info, static_cast<int>(source.stream_index[j]), &program);
+        }
         info.programs.push_back(std::move(program));
     }
     info.hasPrograms = !info.programs.empty();

@@ -12,6 +12,7 @@ namespace nolvaret {
 struct MediaStream {
     int index = 0;    // in the file
     int id = 0;       // what the format calls it: the PID in a transport stream
+    int clock = 0;    // another number than others have: of a program with its own clock
     ParametersPtr codec;
     AVRational timeBase{1, 1};
     AVRational rate{0, 1};    // pictures per second; 0 unknown
@@ -68,6 +69,7 @@ struct MediaInfo {
     bool isStill = false;     // a single picture
     bool isCut = false;       // perhaps, anywhere in a broadcast: its first pictures can't be decoded
 
+    std::vector<int> Clocks() const;    // the streams' numbers of them
     // The nearest one when there is no such number.
     const MediaProgram& Program(int number) const {
         return programs[std::clamp(number, 0, static_cast<int>(programs.size()) - 1)];

@@ -16,6 +16,13 @@ int ChoosePictures(const MediaProgram& program, const ReaderOptions& options) {
     return number < 0 || count == 0 ? -1 : program.pictures[std::min(number, count - 1)];
 }
 
+// Of two streams of a film. Its programs may have clocks of their own, but have begun together.
+int64_t ClockAhead(const MediaStream& stream, const MediaStream& other) {
+    if (stream.clock == other.clock || stream.firstPacket == kNoTime || other.firstPacket == kNoTime) return 0;
+    const int64_t ahead = stream.firstPacket - other.firstPacket;
+    return std::abs(ahead) < kSecond / 2 ? 0 : ahead;
+}
+
 constexpr int64_t kMostInWork = kSecond;    // between the buffer of a feed and the frames that are ready
 constexpr int kMostAtOnce = 8;    // pictures of another camera for each one that plays, which mustn't wait for them
 
@@ -47,16 +54,17 @@ HRESULT SpanReader::OpenAgain() {
     }
     const int64_t time = NextStart();
     const int64_t origin = origin_;
+    const std::shared_ptr<const MediaInfo> before = info_;
+    const MediaStream* shown = stream_;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     timeline_.DropPictures();
     if (demuxer_.IsNetwork()) return FindOrigin(time, sound_.HasSound() ? origin + time : kNoTime);
-    origin_ = origin;    // the caller positions
+    origin_ = origin + (shown && stream_ ? ClockAhead(*stream_, *shown) : 0);    // the caller positions
     sound_.SetOrigin(origin_);
     return S_OK;
 }
 
-// The streams of a feed's program have one clock: those that play go on until others join in. So do those of another
-// program that is sent by the same clock.
+// The streams of a feed lie side by side: those that play go on until others join in. Another program may be silent.
 bool SpanReader::GoesOn() const {
     const MediaProgram& program = latest_->Program(options_->program.Get());
     const int pictures = ChoosePictures(program, *options_);

@@ -30,7 +30,7 @@ void Expect(ClockRepair& clock, std::initializer_list<Packet> packets, bool file
 
 TEST(ClockRepair, JoinedStreamsRunOnTogether) {
     ClockRepair clock;
-    clock.Open({.streams = 2, .mayJump = true});
+    clock.Open({.streams = {0, 0}, .mayJump = true});
     Expect(clock, {{0, 1000, 1000},
                    {1, 900, 900},
                    {0, 1040, 1040},
@@ -59,7 +59,7 @@ TEST(ClockRepair, AStreamThatPausesComesBackByTheNewClock) {
                 for (bool isNew : {false, true}) {
                     SCOPED_TRACE(testing::Message() << late << " after " << pause << " from " << told << isNew);
                     ClockRepair clock;
-                    clock.Open({.streams = 2, .mayJump = true});
+                    clock.Open({.streams = {0, 0}, .mayJump = true});
                     const auto put = [&](int stream, int64_t time) {
                         const int64_t own = time - 90 * stream;
                         Expect(clock, {{stream, time < kRestarts ? own : own - kRestarts + told, own, time}});
@@ -79,10 +79,10 @@ TEST(ClockRepair, AStreamThatPausesComesBackByTheNewClock) {
 TEST(ClockRepair, ASenderMayBeginAgainWithANewStream) {
     for (int64_t told : {1000, 3000, 100000}) {
         ClockRepair clock;
-        clock.Open({.streams = 2, .mayJump = true});
+        clock.Open({.streams = {0, 0}, .mayJump = true});
         for (int64_t time = 5000; time < 8000; time += 40)
             Expect(clock, {{0, time, time}, {1, time - 200, time - 200}});
-        clock.SetStreams(3);
+        clock.SetStreams({0, 0, 0});
         clock.Join(2, 1);
         for (int64_t time = 7960; time < 9000; time += 40)
             Expect(clock, {{2, time - 7960 + told, time - 200}, {0, time - 7960 + told + 240, time + 40}});
@@ -107,7 +107,7 @@ TEST(ClockRepair, AClockIsSetBackForAllStreams) {
                     for (int64_t time = stream ? soundFrom : 0; time < 4000; time += kLengths[stream])
                         packets.insert({time + (stream == held ? kLengths[stream] : 0), stream, time});
                 ClockRepair clock;
-                clock.Open({.streams = 2, .mayJump = true});
+                clock.Open({.streams = {0, 0}, .mayJump = true});
                 int64_t moved[2] = {};
                 for (const Sent& sent : packets) {
                     const int64_t told = 5000 + sent.time - (sent.time < kRestarts ? 0 : back);
@@ -126,7 +126,7 @@ TEST(ClockRepair, AClockIsSetBackForAllStreams) {
 TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
     for (bool allPause : {false, true}) {
         ClockRepair clock;
-        clock.Open({.streams = 2, .mayJump = true});
+        clock.Open({.streams = {0, 0}, .mayJump = true});
         const auto put = [&](int64_t from, int64_t to, int64_t back, bool both) {
             for (int64_t time = from; time < to; time += 40)
                 for (int stream : {0, 1})
@@ -143,7 +143,7 @@ TEST(ClockRepair, AStreamMayPauseForAsLongAsItsClockWasSetBack) {
 // beside them.
 TEST(ClockRepair, ThePicturesOfAFeedGoOnAtAWholeFrame) {
     ClockRepair clock;
-    clock.Open({.streams = 2, .mayJump = true});
+    clock.Open({.streams = {0, 0}, .mayJump = true});
     const Arrival picture{.isPicture = true};
     Expect(clock, {{0, 1000, 1000, -1, picture},
                    {1, 1053, 1053},
@@ -160,7 +160,7 @@ TEST(ClockRepair, ThePicturesOfAFeedGoOnAtAWholeFrame) {
 TEST(ClockRepair, AFeedHasOnlyPausedIfItsPacketsComeInTime) {
     for (const bool hasPaused : {true, false}) {
         ClockRepair clock;
-        clock.Open({.streams = 2, .mayJump = true});
+        clock.Open({.streams = {0, 0}, .mayJump = true});
         constexpr int64_t kBegins = 5000, kRestarts = 8000, kStep = 4000;
         for (int64_t time = kBegins; time < kRestarts + 1000; time += 40) {
             const int64_t told = time < kRestarts ? time : time + kStep, wanted = hasPaused ? told : time;
@@ -173,7 +173,7 @@ TEST(ClockRepair, AFeedHasOnlyPausedIfItsPacketsComeInTime) {
 // It has lost four seconds by then.
 TEST(ClockRepair, ASlowClockIsSetRight) {
     ClockRepair clock;
-    clock.Open({.streams = 1, .mayJump = true});
+    clock.Open({.streams = {0}, .mayJump = true});
     constexpr int64_t kSetRight = 400000, kStep = 4000;
     for (int64_t time = 0; time < kSetRight + 1000; time += 40) {
         const Arrival feed{.cameAt = (time + time / 100) * kMillisecond};
@@ -183,22 +183,22 @@ TEST(ClockRepair, ASlowClockIsSetRight) {
 
 TEST(ClockRepair, OneWrongTimeMovesNothingAfterIt) {
     ClockRepair clock;
-    clock.Open({.streams = 1, .mayJump = true});
+    clock.Open({.streams = {0}, .mayJump = true});
     Expect(clock, {{0, 1000, 1000}, {0, 500000, 1040}, {0, 1080, 1080}, {0, 1120, 1120}});
 }
 
 TEST(ClockRepair, NoTimeLiesFarOutsideTheFile) {
     ClockRepair clock;
-    clock.Open({.streams = 1, .start = 0, .duration = 60 * kSecond});
+    clock.Open({.streams = {0}, .start = 0, .duration = 60 * kSecond});
     Expect(clock, {{0, 69000, 69000}, {0, 71000, kGone}, {0, -11000, kGone}, {0, 30000, 30000}});
     Expect(clock, {{0, 71000, 71000}}, true);
-    clock.Open({.streams = 1});
+    clock.Open({.streams = {0}});
     Expect(clock, {{0, 71000, 71000}});
 }
 
 TEST(ClockRepair, AClockMayBeSetAnew) {
     ClockRepair clock;
-    clock.Open({.streams = 2});
+    clock.Open({.streams = {0, 0}});
     clock.SetTime(20 * kSecond, 3 * kSecond);
     EXPECT_TRUE(clock.HasJumped(0));
     Expect(clock, {{0, 3000, 20000}, {1, 2900, 19900}, {0, 3040, 20040}});

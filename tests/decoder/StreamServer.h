@@ -60,6 +60,29 @@ inline std::string Later(int id, const std::string& film, double share) {
     return sent;
 }
 
+// The film with a later clock for some of its streams, from a share of it on.
+inline std::string Ahead(double seconds, std::initializer_list<int> ids, std::string film, double from = 0) {
+    constexpr size_t kPacket = 188;
+    const auto add = [&](size_t at) {
+        auto* bytes = reinterpret_cast<uint8_t*>(&film[at]);
+        const int64_t time = (int64_t(bytes[0] & 0x0E) << 29 | bytes[1] << 22 | (bytes[2] & 0xFE) << 14 |
+                              bytes[3] << 7 | bytes[4] >> 1) +
+                             int64_t(seconds * 90000);
+        bytes[0] = uint8_t((bytes[0] & 0xF1) | (time >> 29 & 0x0E));
+        bytes[1] = uint8_t(time >> 22);
+        bytes[2] = uint8_t(time >> 14 | 1);
+        bytes[3] = uint8_t(time >> 7);
+        bytes[4] = uint8_t(time << 1 | 1);
+    };
+    for (size_t at = size_t(from * double(film.size())) / kPacket * kPacket; at < film.size(); at += kPacket) {
+        if (!(film[at + 1] & 0x40) || std::ranges::find(ids, IdOf(film, at)) == ids.end()) continue;
+        const size_t head = at + 4 + (film[at + 3] & 0x20 ? 1 + static_cast<uint8_t>(film[at + 4]) : 0);
+        if (film[head + 7] & 0x80) add(head + 9);     // when it is shown or heard
+        if (film[head + 7] & 0x40) add(head + 14);    // when it is decoded
+    }
+    return film;
+}
+
 // What to say to a request. Nothing: the caller waits in vain.
 using Answer = std::function<std::string(const std::string&)>;
 

@@ -1054,7 +1054,7 @@ TEST(Stream, AnotherCameraGoesOnWhereTheFirstOneWas) {
     }
 }
 
-// Its pictures and its sound take over together, at a key frame that is still to come.
+// Its pictures and its sound take over together, at a key frame that is still to come. Each program has its own clock.
 TEST(Stream, AnotherProgramGoesOnWhereTheFirstOneWas) {
     const std::string film = ReadWholeFile(
         MakeClip({.name = "programs.ts",
@@ -1063,25 +1063,43 @@ TEST(Stream, AnotherProgramGoesOnWhereTheFirstOneWas) {
                   .sound = "-c:a s302m -strict -2 -sample_fmt s16 -filter:a:0 dcshift=0.3 -filter:a:1 dcshift=-0.3",
                   .more = "-map 0:v -map 1:a -map 0:v -map 1:a -program program_num=1:st=0:st=1 "
                           "-program program_num=2:st=2:st=3"}));
-    Server server(film);
-    Player player(server.Url(), "network.buffer_max=1");
-    ASSERT_EQ(player.opened, S_OK);
-    player.receiver->keepsSound = player.receiver->keepsFrames = true;
-    player.receiver->onFrame = [&](const Taken& frame) {
-        if (frame.number == 50) player.props->PropsSet(u"ts_program", u"1");
-        if (frame.number == 150) player.props->PropsSet(u"ts_program", u"0");
-        return S_OK;
-    };
-    const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_EQ(frames.size(), 250u);
-    ASSERT_EQ(player.receiver->sound.size(), 2u * 250 * 1920);
-    for (int i = 0; i < 250; ++i) {
-        const bool isFirst = WidthOf(frames[i]) == 320;
-        EXPECT_EQ(frames[i].number, i);
-        if (i < 50 || (i > 120 && i < 150) || i > 220) {
-            EXPECT_EQ(isFirst, i < 50 || i > 220) << i;
+    const std::initializer_list<int> first = {kPictures, kSound}, second = {kPictures + 2, kSound + 2};
+    const struct {
+        const char* name;
+        std::string sent;
+        int lost = 0;    // pictures
+        bool isFile = false;
+    } cases[] = {{"one clock", film},
+                 {"the second is 1 s ahead", Ahead(1, second, film)},
+                 {"the second is 6 s ahead", Ahead(6, second, film)},
+                 {"the first is 6 s ahead", Ahead(6, first, film)},
+                 {"the first is hours ahead", Ahead(7200, first, film)},
+                 {"the first is set while the second plays", Ahead(100, first, film, 0.55), 1},
+                 {"the second is set while it plays", Ahead(100, second, film, 0.55), 1},
+                 {"a recording, the second is 6 s ahead", Ahead(6, second, film), 0, true},
+                 {"a recording, the first is hours ahead", Ahead(7200, first, film), 0, true}};
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        Server server(test.sent);
+        Player player(test.isFile ? MakeFile("recorded.ts", test.sent) : server.Url(), "network.buffer_max=1");
+        ASSERT_EQ(player.opened, S_OK);
+        player.receiver->keepsSound = player.receiver->keepsFrames = true;
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number == 50) player.props->PropsSet(u"ts_program", u"1");
+            if (frame.number == 150) player.props->PropsSet(u"ts_program", u"0");
+            return S_OK;
+        };
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_NEAR(double(frames.size()), 250, test.lost);
+        ASSERT_GE(player.receiver->sound.size(), 2 * (frames.size() - test.lost) * 1920);
+        for (int i = 0; i < std::ssize(frames) - test.lost; ++i) {
+            const bool isFirst = WidthOf(frames[i]) == 320;
+            EXPECT_NEAR(frames[i].number, i, test.lost);
+            if (i < 50 || (i > 120 && i < 150) || i > 220) {
+                EXPECT_EQ(isFirst, i < 50 || i > 220) << i;
+            }
+            EXPECT_EQ(player.receiver->sound[2 * (i * 1920 + 960)] > 0, isFirst) << i;
         }
-        EXPECT_EQ(player.receiver->sound[2 * (i * 1920 + 960)] > 0, isFirst) << i;
     }
 }
 
