@@ -33,6 +33,7 @@ std::string NameOf(IUnknown* object) {
     return PropsGetAny(object, "object_name", &text) == S_OK ? text : "";
 }
 
+// Where that belongs to the URL, and not to the name.
 std::string_view WithoutSlash(std::string_view name) {
     return name.size() > 1 && (name.back() == '/' || name.back() == '\\') ? name.substr(0, name.size() - 1) : name;
 }
@@ -92,10 +93,9 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
 
 HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, const std::function<bool()>& waits) const {
     if (name.empty()) return E_INVALIDARG;
-    const std::string_view host = WithoutSlash(name);    // where that belongs to the URL, and not to the name
     ComPtr<IUnknown> found = FindHere(name);
-    if (!found) found = FindHere(host);
     if (!found) {
+        const std::string_view host = WithoutSlash(name);
         HRESULT hr = FindRemoteSender(Prefix(), name, waits, &found);
         if (hr == Z_E_NO_ENTRY && host != name) hr = FindRemoteSender(Prefix(), host, waits, &found);
         if (FAILED(hr)) return hr;
@@ -105,9 +105,15 @@ HRESULT SenderList::SendersGet(std::string_view name, IUnknown** sender, const s
 }
 
 ComPtr<IUnknown> SenderList::FindHere(std::string_view name) const {
-    for (Entry& entry : FindAllHere())
-        if (EqualNoCase(entry.name, name)) return std::move(entry.object);
+    std::vector<Entry> found = FindAllHere();
+    for (std::string_view wanted : {name, WithoutSlash(name)})
+        for (Entry& entry : found)
+            if (EqualNoCase(entry.name, wanted)) return std::move(entry.object);
     return nullptr;
+}
+
+bool SenderList::MayMean(std::string_view name, std::string_view own) {
+    return EqualNoCase(own, name) || EqualNoCase(own, WithoutSlash(name));
 }
 
 }    // namespace nolvaret

@@ -24,7 +24,9 @@ public:
     // In any case, with or without a slash at its end. Z_E_NO_ENTRY: no such sender. Z_E_TIMEOUT: it is in a program
     // that hangs. That is waited for while `waits`, or a second.
     HRESULT SendersGet(std::string_view name, IUnknown** sender, const std::function<bool()>& waits = {}) const;
-    ComPtr<IUnknown> FindHere(std::string_view name) const;    // only in this process; never waits
+    ComPtr<IUnknown> FindHere(std::string_view name) const;    // the same, only in this process; never waits
+    // Whether an object with that name of its own is found by this one, if no other has it.
+    static bool MayMean(std::string_view name, std::string_view own);
 
 private:
     using Entry = FoundSender;

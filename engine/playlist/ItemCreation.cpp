@@ -188,7 +188,7 @@ void CopyPrefix(IUnknown* object, PropertyTree& options) {
     WriteOption(options, exchange_options::kPrefix, prefix);
 }
 
-// Whether a file object with that target plays, by its name, a list that holds the part.
+// Whether a file object with that target plays, by its name, the part or a list that holds it.
 bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, ListNames* followed) {
     std::string name;
     if (!IsObjectUrl(target, &name)) return false;
@@ -196,10 +196,11 @@ bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, Lis
     PropertyTree options;
     CopyPrefix(object, options);
     const SenderList senders(options, nullptr);
-    if (const ComPtr<IUnknown> sender = senders.FindHere(name)) return HoldsObject(sender.Get(), part, followed);
+    if (const ComPtr<IUnknown> sender = senders.FindHere(name))
+        return IsSameItem(sender.Get(), part) || HoldsObject(sender.Get(), part, followed);
     BStr own;    // which the list gets when it starts, if no other program has it
-    const ComPtr<IZObject> list = QueryFor<IZObject>(part);
-    return list && SUCCEEDED(list->ObjectNameGet(own.Put())) && EqualNoCase(own.Utf8(), name) &&
+    const ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(part);
+    return list && SUCCEEDED(list.As<IZObject>()->ObjectNameGet(own.Put())) && SenderList::MayMean(name, own.Utf8()) &&
            senders.SendersGet(name, nullptr) == Z_E_NO_ENTRY;
 }
 
@@ -246,13 +247,17 @@ bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed) {
 }
 
 bool ClosesRing(IUnknown* object, IUnknown* container) {
-    ListNames followed;
-    return RelaysObject(object, container, &followed);
+    BStr target;
+    const ComPtr<IZFile> file = QueryFor<IZFile>(object);
+    return file && SUCCEEDED(file->FileNameGet(target.Put())) && WouldCloseRing(object, target, container);
 }
 
 bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container) {
-    ListNames followed;
-    return target && RelaysObject(object, ToUtf8(target), container, &followed);
+    auto plays = [&](IUnknown* part) {
+        ListNames followed;
+        return RelaysObject(object, ToUtf8(target), part, &followed);
+    };
+    return plays(container) || plays(object);
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,

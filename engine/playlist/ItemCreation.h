@@ -35,7 +35,7 @@ void ReportAdded(std::string_view action, const ItemOrder& order);
 // With `followed` also what it plays by the name of another list; the names gather there.
 using ListNames = std::set<std::string>;
 bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
-// Whether the container of an item would play itself through this object.
+// Whether an item's object, or the container of that item, would play itself by name.
 bool ClosesRing(IUnknown* object, IUnknown* container);
 bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container);    // with that target
 

@@ -1343,18 +1343,39 @@ TEST(RemoteItem, HasTheSoundOfEachPictureBehindAnotherFrameRate) {
 }
 
 TEST(RemoteItem, CantPlayItsOwnList) {
+    for (const std::string target : {"nr://studio ring", "nolvaret://Studio Ring/"}) {
+        SCOPED_TRACE(target);
+        const BStr own(target);
+        TestList studio, relay;
+        studio.object->ObjectNameSet(u"studio ring");
+        relay.object->ObjectNameSet(u"relay ring");
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own), E_INVALIDARG);
+        const auto item = studio.Add("red").As<IZFile>();
+        ASSERT_EQ(studio.Start(), S_OK);
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own), E_INVALIDARG);
+        EXPECT_EQ(item->FileNameSet(own, u"change_type=break"), E_INVALIDARG);
+        relay.Add(target);
+        ASSERT_EQ(relay.Start(), S_OK);
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring"), E_INVALIDARG);
+        EXPECT_EQ(item->FileNameSet(u"nr://relay ring", nullptr), E_INVALIDARG);
+    }
+}
+
+// Another item of its list can: it has ended by then.
+TEST(RemoteItem, CantPlayAListThatPlaysItsOwnFilm) {
     TestList studio, relay;
-    studio.object->ObjectNameSet(u"studio ring");
-    relay.object->ObjectNameSet(u"relay ring");
-    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
-    const auto item = studio.Add("red").As<IZFile>();
+    relay.object->ObjectNameSet(u"relay of the film");
+    const ComPtr<IZItem> film = studio.Add("red");
+    film.As<IZObject>()->ObjectNameSet(u"film in the ring");
+    film.As<IZProps>()->PropsSet(u"object::external_access", u"true");
     ASSERT_EQ(studio.Start(), S_OK);
-    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://studio ring"), E_INVALIDARG);
-    EXPECT_EQ(item->FileNameSet(u"nr://studio ring", u"change_type=break"), E_INVALIDARG);
-    relay.Add("nr://studio ring");
+    relay.Add("nr://film in the ring");
     ASSERT_EQ(relay.Start(), S_OK);
-    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring"), E_INVALIDARG);
-    EXPECT_EQ(item->FileNameSet(u"nr://relay ring", nullptr), E_INVALIDARG);
+    const char16_t* target = u"nr://relay of the film";
+    for (const char16_t* when : {u"", u"change_type=next", u"change_type=break"})
+        EXPECT_EQ(film.As<IZFile>()->FileNameSet(target, when), E_INVALIDARG) << ToUtf8(when);
+    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(3600, nullptr, target, nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, target), S_OK);
 }
 
 // Without a check at the add.
