@@ -1078,7 +1078,7 @@ HRESULT CCoZItem::FileNameSet(const char16_t* path, const char16_t* params) {
     return ComCall([&] {
         if (ComPtr<IZFile> file = InnerFile()) {
             const ComPtr<IZContainer_I> list = container_.Get();
-            if (WouldCloseRing(file.Get(), path, list.Get())) return E_INVALIDARG;
+            if (WouldCloseRing(file.Get(), path, params, list.Get())) return E_INVALIDARG;
             if (list && ReadChangeType(params) == ChangeType::Break)
                 if (const HRESULT hr = list->NewsSet_I(Identity(), path, params); hr != S_FALSE) return hr;
             auto change = [&] { return ChangeFilm(*this, [&] { return file->FileNameSet(path, params); }, true); };

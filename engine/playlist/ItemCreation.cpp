@@ -182,19 +182,19 @@ HRESULT StartGiven(const ComPtr<IZObject>& object) {
 }
 
 // Senders are found by the object's own prefix.
-void CopyPrefix(IUnknown* object, PropertyTree& options) {
+std::string PrefixOf(IUnknown* object) {
     std::string prefix;
     PropsGetAny(object, exchange_options::kPrefix.path, &prefix);
-    WriteOption(options, exchange_options::kPrefix, prefix);
+    return prefix;
 }
 
-// Whether a file object with that target plays, by its name, the part or a list that holds it.
-bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, ListNames* followed) {
+// Whether a target with that prefix plays, by its name, the part or a list that holds it.
+bool RelaysObject(std::string_view target, const std::string& prefix, IUnknown* part, ListNames* followed) {
     std::string name;
     if (!IsObjectUrl(target, &name)) return false;
     if (!followed->insert(FoldCase(name)).second) return false;
     PropertyTree options;
-    CopyPrefix(object, options);
+    WriteOption(options, exchange_options::kPrefix, prefix);
     const SenderList senders(options, nullptr);
     if (const ComPtr<IUnknown> sender = senders.FindHere(name))
         return IsSameItem(sender.Get(), part) || HoldsObject(sender.Get(), part, followed);
@@ -204,10 +204,20 @@ bool RelaysObject(IUnknown* object, std::string_view target, IUnknown* part, Lis
            senders.SendersGet(name, nullptr) == Z_E_NO_ENTRY;
 }
 
-bool RelaysObject(IUnknown* object, IUnknown* part, ListNames* followed) {
+// What a file object plays, and the prefix: a parameter of that, which the object takes over when it opens it.
+std::pair<std::string, std::string> TargetOf(IUnknown* object) {
     const ComPtr<IZFile> file = QueryFor<IZFile>(object);
     BStr target;
-    return file && SUCCEEDED(file->FileNameGet(target.Put())) && RelaysObject(object, target.Utf8(), part, followed);
+    if (!file || FAILED(file->FileNameGet(target.Put()))) return {};
+    std::string prefix;
+    PropsGetAny(object, std::string("file::").append(exchange_options::kPrefix.path), &prefix);
+    return {target.Utf8(), prefix.empty() ? PrefixOf(object) : prefix};
+}
+
+// Whether an item's object, or the container of that item, would play itself with that target.
+bool ClosesRing(IUnknown* object, std::string_view target, const std::string& prefix, IUnknown* container) {
+    ListNames fromContainer, fromObject;
+    return RelaysObject(target, prefix, container, &fromContainer) || RelaysObject(target, prefix, object, &fromObject);
 }
 
 }    // namespace
@@ -218,7 +228,7 @@ bool IsItemElement(const XMLNodePtr& element) {
 
 ComPtr<IUnknown> FindSender(IUnknown* object, std::string_view name) {
     PropertyTree options;
-    CopyPrefix(object, options);
+    WriteOption(options, exchange_options::kPrefix, PrefixOf(object));
     if (ComPtr<IUnknown> found = SenderList(options, object).FindHere(name)) return found;
     return name.empty() ? nullptr : AllLists::Find(name);
 }
@@ -240,24 +250,25 @@ bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed) {
         return QueryFor<IZItem>(object) && HoldsObject(ResolveInnerObject(object).Get(), part, followed);
     }
     const ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(object);
-    if (!list) return followed && RelaysObject(object, part, followed);
+    if (!list) {
+        const auto [target, prefix] = TargetOf(object);
+        return followed && RelaysObject(target, prefix, part, followed);
+    }
     for (int32_t i = 0; SUCCEEDED(list->PlaylistGetByIndex(i, nullptr, nullptr, inside.Put())); ++i)
         if (HoldsObject(inside.Get(), part, followed)) return true;
     return list->PlaylistBackgroundGet(nullptr, inside.Put()) == S_OK && HoldsObject(inside.Get(), part, followed);
 }
 
 bool ClosesRing(IUnknown* object, IUnknown* container) {
-    BStr target;
-    const ComPtr<IZFile> file = QueryFor<IZFile>(object);
-    return file && SUCCEEDED(file->FileNameGet(target.Put())) && WouldCloseRing(object, target, container);
+    const auto [target, prefix] = TargetOf(object);
+    return ClosesRing(object, target, prefix, container);
 }
 
-bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container) {
-    auto plays = [&](IUnknown* part) {
-        ListNames followed;
-        return RelaysObject(object, ToUtf8(target), part, &followed);
-    };
-    return plays(container) || plays(object);
+bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* params, IUnknown* container) {
+    const XMLNodePtr given = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(given, ToUtf8(params));
+    return ClosesRing(object, ToUtf8(target), GetNodeAttribute(given, exchange_options::kPrefix.path, PrefixOf(object)),
+                      container);
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,

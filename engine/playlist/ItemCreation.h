@@ -37,7 +37,8 @@ using ListNames = std::set<std::string>;
 bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
 // Whether an item's object, or the container of that item, would play itself by name.
 bool ClosesRing(IUnknown* object, IUnknown* container);
-bool WouldCloseRing(IUnknown* object, const char16_t* target, IUnknown* container);    // with that target
+// With that target.
+bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* params, IUnknown* container);
 
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 // E_INVALIDARG: the container would come to hold itself.

@@ -1343,21 +1343,27 @@ TEST(RemoteItem, HasTheSoundOfEachPictureBehindAnotherFrameRate) {
 }
 
 TEST(RemoteItem, CantPlayItsOwnList) {
-    for (const std::string target : {"nr://studio ring", "nolvaret://Studio Ring/"}) {
-        SCOPED_TRACE(target);
-        const BStr own(target);
+    const struct {
+        std::string own, prefix;
+    } cases[] = {{"nr://studio ring", ""}, {"nolvaret://Studio Ring/", ""}, {"nr://studio ring", "ring_"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.own + " " + c.prefix);
+        const BStr own(c.own);
+        const std::string params = "external_access.prefix=" + c.prefix;
+        const BStr now(params), asNews(params + " change_type=break");
         TestList studio, relay;
+        for (TestList* list : {&studio, &relay}) list->Set("external_access.prefix", c.prefix);
         studio.object->ObjectNameSet(u"studio ring");
         relay.object->ObjectNameSet(u"relay ring");
-        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own), E_INVALIDARG);
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own, now), E_INVALIDARG);
         const auto item = studio.Add("red").As<IZFile>();
         ASSERT_EQ(studio.Start(), S_OK);
-        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own), E_INVALIDARG);
-        EXPECT_EQ(item->FileNameSet(own, u"change_type=break"), E_INVALIDARG);
-        relay.Add(target);
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own, now), E_INVALIDARG);
+        EXPECT_EQ(item->FileNameSet(own, asNews), E_INVALIDARG);
+        relay.Add(c.own, params);
         ASSERT_EQ(relay.Start(), S_OK);
-        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring"), E_INVALIDARG);
-        EXPECT_EQ(item->FileNameSet(u"nr://relay ring", nullptr), E_INVALIDARG);
+        EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring", now), E_INVALIDARG);
+        EXPECT_EQ(item->FileNameSet(u"nr://relay ring", now), E_INVALIDARG);
     }
 }
 
