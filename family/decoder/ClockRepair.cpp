@@ -157,10 +157,13 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t long
 void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {
     Clock& clock = *line.clock;
     if (offset != clock.jump) clock.jumpByte = byte;
-    // What has begun behind the jump had that clock from its first packet on.
-    for (Line& other : lines_)
-        if (other.clock == &clock && byte >= 0 && other.firstByte > byte)
+    // What has begun behind the jump, or has joined just before it was met, had that clock from its first packet on.
+    for (Line& other : lines_) {
+        const bool hasJustJoined =
+            &other != &line && other.joinedAt != kNoTime && clock.latest < other.joinedAt + kSecond / 2;
+        if (other.clock == &clock && (hasJustJoined || (byte >= 0 && other.firstByte > byte)))
             other.last += offset - std::exchange(other.offset, offset);
+    }
     line.offset = clock.jump = offset;
     line.since = line.last;
 }

@@ -41,8 +41,13 @@ public:
     // the one that it is like. Below 0: there is none.
     void Join(int stream, int like) {
         lines_[stream].joins = true;
-        if (like >= 0 && lines_[stream].last == kNoTime) lines_[stream].behind = lines_[like].behind;
+        if (like < 0 || lines_[stream].last != kNoTime) return;
+        lines_[stream].behind = lines_[like].behind;
+        lines_[stream].joinedAt = lines_[like].joinedAt;
     }
+    // The first sound of such a feed. It may be sent long after the pictures of its time, or by a new clock that these
+    // are about to tell as well.
+    void JoinFirst(int stream) { lines_[stream].joinedAt = lines_[stream].clock->latest; }
     void Restart(int64_t offset = 0);    // after a seek. It may be known by how much all times are too early
     // A stream's next packet lies in a part of the film that begins at the byte, and whose times are so much too early.
     void Place(int stream, int64_t offset, int64_t byte);
@@ -73,10 +78,11 @@ private:
         int64_t offset = 0;         // what is added to a stream's times
         int64_t since = kNoTime;    // from which time on; none: from the beginning
         int64_t last = kNoTime, duration = 0;
-        int64_t ahead = kNoTime;    // of our clock, at most
-        int64_t behind = 0;         // the latest of them, as its packets usually come
-        bool joins = false;         // a stream that plays
-        int64_t firstByte = -1;     // where in the file it begins
+        int64_t ahead = kNoTime;       // of our clock, at most
+        int64_t behind = 0;            // the latest of them, as its packets usually come
+        bool joins = false;            // a stream that plays
+        int64_t joinedAt = kNoTime;    // the latest of them then, of the first sound
+        int64_t firstByte = -1;        // where in the file it begins
     };
 
     void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;

@@ -1019,8 +1019,10 @@ void Demuxer::ReadInfoAgain(int lateStream) {
     const auto typeOf = [&](int streamIndex) { return streams[streamIndex].codec->codec_type; };
     int like = static_cast<int>(queues_.size()) - 1;
     while (like >= 0 && !(queues_[like].isWanted && typeOf(like) == typeOf(lateStream))) --like;
-    // The first sound may be sent long after the pictures of its time.
-    if (isNetwork_ && (like >= 0 || IsVideo(lateStream))) clock_.Join(lateStream, like);
+    if (isNetwork_ && like < 0 && !IsVideo(lateStream))
+        clock_.JoinFirst(lateStream);
+    else if (isNetwork_)
+        clock_.Join(lateStream, like);
     queues_[lateStream].isWanted = true;
 }
 

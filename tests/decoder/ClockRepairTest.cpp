@@ -89,6 +89,24 @@ TEST(ClockRepair, ASenderMayBeginAgainWithANewStream) {
     }
 }
 
+// Its first sound comes before the pictures that tell of the new clock, or is sent long after those of its time.
+TEST(ClockRepair, TheFirstSoundOfAFeedMayBeLateOrTellOfANewClock) {
+    for (const bool isNewClock : {true, false}) {
+        ClockRepair clock;
+        clock.Open({.streams = {0, 0, 0}, .mayJump = true});
+        for (int64_t time = 5000; time < 8000; time += 40) Expect(clock, {{0, time, time}});
+        clock.JoinFirst(1);
+        const int64_t back = isNewClock ? 3000 : 0, late = isNewClock ? 0 : 3000;
+        Expect(clock, {{1, 5000, 5000}});
+        clock.Join(2, 1);
+        Expect(clock, {{2, 5000, 5000}});
+        for (int64_t time = 8000; time < 9000; time += 40)
+            Expect(clock, {{0, time - back, time},
+                           {1, time + 40 - back - late, time + 40 - late},
+                           {2, time + 40 - back - late, time + 40 - late}});
+    }
+}
+
 // A short way back may be let pass or closed, but in both alike, whichever tells of it first. Of one stream each packet
 // comes out when the next one begins, and the sound may be new.
 TEST(ClockRepair, AClockIsSetBackForAllStreams) {
