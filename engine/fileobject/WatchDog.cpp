@@ -175,6 +175,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     if (std::exchange(updated_, link) != link) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
+    const bool wasLost = file_.lostIn_ == file_.stretch_;
+
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
     auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
@@ -190,8 +192,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     auto leaveToList = [&, isUnreadable = isUnreadable] {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
-        const uint64_t stretch = file_.stretch_;
-        *hasFailed = file_.lostIn_.exchange(stretch) != stretch;
+        file_.lostIn_ = file_.stretch_.load();
+        *hasFailed = !wasLost;
         if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
         return false;
     };
@@ -256,6 +258,8 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         ComPtr<IZPacker_I> reader;
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
         const bool isUnreadable = hr == S_FALSE;
+        // Its list needn't wait for this, unless it is another film by now.
+        if (isUnreadable && !broken.IsRewritten_I() && !IsUnseen()) file_.lostIn_ = file_.stretch_.load();
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0, false, isUnreadable};
         if (isUnreadable) return {.isUnreadable = true};

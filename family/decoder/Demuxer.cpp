@@ -692,9 +692,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         // FFmpeg gives this one too when it couldn't open the next film, and was asked once more.
         const bool losesList = errors == 0 && IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
         if (losesList && ReadListAgain()) continue;
-        if (losesList || (error < 0 && file_ && file_->Fails())) {
+        if (losesList || (file_ && file_->IsGivenUp())) {    // what came all the same is torn
+            av_packet_unref(packet);
             wasBroken_ = true;
-            return error;
+            return error < 0 ? error : AVERROR(EIO);
         }
         if (error < 0 && error != AVERROR(EAGAIN) && LacksPlaylist()) {    // that one is damage
             // What is buffered may be pictures without their sound, which isn't read on either.
@@ -1195,7 +1196,7 @@ void Demuxer::FindStart(const SeekTo& to) {
             case Search::Found:
                 return Found();
             default:
-                if (fromStart) return End();
+                if (fromStart || (!isNetwork_ && wasBroken_)) return End();
         }
         Hold hold(lock_);
         Clear();

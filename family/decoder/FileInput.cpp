@@ -35,9 +35,9 @@ constexpr size_t kEndBytes = 4096;                        // so much alike at it
 constexpr ssize_t kLastBytes = 64 << 10;    // the same of what was read last: filler is alike in many films
 // What can't be read for so long is lost if the disk gives what lies behind it. It reads in whole sectors.
 constexpr int64_t kTriesForHole = 500 * kMillisecond;
-constexpr int64_t kSector = 4096, kUsualHole = 64 << 10, kLongestHole = 2 << 20;
+constexpr int64_t kSector = 4096, kUsualHole = 128 << 10, kLongestHole = 2 << 20;
 constexpr int64_t kTimeForEnd = 100 * kMillisecond;
-constexpr int64_t kStaysLost = 10 * kSecond;
+constexpr int kPayback = 4;    // one second of errors is made up for by so many without
 
 int64_t WrittenAt(const struct stat& info) { return info.st_mtim.tv_sec * 1'000'000'000 + info.st_mtim.tv_nsec; }
 
@@ -205,49 +205,68 @@ bool FileInput::AwaitMoreThan(int64_t size) {
     return isThere;
 }
 
-bool FileInput::IsLate() const {
-    return (IsLost() || ProcessClock().GetTime() - failsSince_ >= longestError_) && isAwaited_();
+// Each error may take a second. A film has only so much time for all of them, whatever could be read in between.
+void FileInput::CountTime(bool fails) {
+    const int64_t now = ProcessClock().GetTime(), passed = now - std::exchange(countedTo_, now);
+    errorTime_ = std::clamp<int64_t>(errorTime_ + (fails ? passed : -passed / kPayback), 0, longestError_);
 }
 
-// A wait for another part of a film whose disk is well otherwise has been in vain. One for this part would cost the
-// same time once more.
-bool FileInput::IsLost() const { return lostSince_ != kNoTime && ProcessClock().GetTime() - lostSince_ < kStaysLost; }
+bool FileInput::IsLate() const { return errorTime_ >= longestError_ && isAwaited_(); }
 
-bool FileInput::WaitForDisk(int64_t askedAt) {
-    if (failsSince_ == 0) failsSince_ = askedAt;
-    const bool isHole = ProcessClock().GetTime() - failsSince_ >= kTriesForHole;
-    const int64_t from = position_ / kSector * kSector, to = isHole || IsLate() ? FindHoleEnd(from, askedAt) : -1;
-    if (isHole && to > position_) holes_[to] = from;
-    const bool isRestLost = isHole && to < 0 && isAwaited_() && CanRead(0);
-    const bool isLost = isRestLost || (IsLate() && to <= position_);
-    if (isLost && longestError_ > 0) {
-        lostAt_ = position_;
-        lostSince_ = IsLost() ? lostSince_ : ProcessClock().GetTime();
-        isAnew_ = false;
+bool FileInput::IsInSectors() const { return position_ >= sectorsFrom_ && position_ < sectorsTo_; }
+
+// All of a read may fail for its end, and so may what the system reads ahead.
+void FileInput::ReadInSectors(int64_t size) {
+    sectorsFrom_ = position_;
+    sectorsTo_ = size > 0 ? position_ + size : 0;
+    posix_fadvise(disk_->file, 0, 0, size > 0 ? POSIX_FADV_RANDOM : POSIX_FADV_NORMAL);
+}
+
+// True: reading goes on, here or behind a part that is lost.
+bool FileInput::GetOver(int64_t size) {
+    const int64_t askedAt = countedTo_;
+    CountTime(true);
+    fails_ = true;
+    if (!IsInSectors() && position_ != cutAt_ && !IsLate()) {
+        ReadInSectors(size);
+        return !interrupted_();
     }
-    if (isLost || interrupted_()) return false;
+    if (position_ < lostFrom_ && errorTime_ >= kTriesForHole && !IsLate()) {
+        const int64_t from = position_ / kSector * kSector, to = FindHoleEnd(from, askedAt);
+        if (to > from) holes_[to] = from;
+        if (to >= 0) return !interrupted_();
+        if (CanRead(0)) lostFrom_ = position_;
+    }
+    if (IsLate() || (position_ >= lostFrom_ && isAwaited_())) {
+        lostFrom_ = std::min(lostFrom_, position_);
+        isGivenUp_ = true;
+    }
+    if (isGivenUp_ || interrupted_()) return false;
     OpenAgain();
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    CountTime(true);
     return true;
 }
 
-bool FileInput::CanRead(int64_t byte) const {
+bool FileInput::CanRead(int64_t byte) {
     posix_fadvise(disk_->file, byte, kSector, POSIX_FADV_DONTNEED);    // else the system may still have it
     char first = 0;
-    return pread(disk_->file, &first, 1, byte) == 1;
+    const bool can = pread(disk_->file, &first, 1, byte) == 1;
+    CountTime(true);
+    return can;
 }
 
-// Up to where the disk gives nothing from there on; -1: it gives nothing around it either. An error may take a second,
-// and what can be read comes at once: so this looks behind the hole first, and for its exact end only where errors are
-// quick.
-int64_t FileInput::FindHoleEnd(int64_t from, int64_t askedAt) const {
+// Up to where the disk gives nothing from there on; -1: it gives nothing behind it either. What can be read comes at
+// once: so this looks behind the hole first, and for its exact end only where errors are quick. That is `from` if the
+// disk is well again.
+int64_t FileInput::FindHoleEnd(int64_t from, int64_t askedAt) {
     const int64_t size = disk_->size;
     const auto isBehind = [&](int64_t byte) { return CanRead(byte < size ? byte : from - kSector); };
     int64_t length = kUsualHole;
-    for (; !isBehind(from + length); length *= 8)
+    for (; !isBehind(from + length); length *= 4)
         if (length >= kLongestHole || interrupted_() || IsLate()) return -1;
-    int64_t lost = from, found = from + length;
-    while (found - lost > kSector && ProcessClock().GetTime() - askedAt < kTimeForEnd) {
+    int64_t lost = from - kSector, found = from + length;
+    while (found - lost > kSector && countedTo_ - askedAt < kTimeForEnd) {
         const int64_t middle = lost + (found - lost) / kSector / 2 * kSector;
         (isBehind(middle) ? found : lost) = middle;
     }
@@ -272,8 +291,10 @@ ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
         size = std::min(size, (from > position_ ? from : to) - position_);
         if (from <= position_) return std::fill_n(buffer, size, 0) - buffer;
     }
-    if (Fails()) size = std::min(size, kSector - position_ % kSector);    // all of a read may fail for its end
-    return pread(disk_->file, buffer, size, position_);
+    if (IsInSectors()) size = std::min(size, kSector - position_ % kSector);
+    const ssize_t got = pread(disk_->file, buffer, size, position_);
+    if (got >= 0) cutAt_ = got < size ? position_ + got : -1;
+    return got;
 }
 
 void FileInput::KeepLast(const uint8_t* read, ssize_t size) {
@@ -294,9 +315,9 @@ bool FileInput::HasLast() {
 
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FileInput*>(self);
-    if (input.position_ == input.lostAt_ && !input.isAnew_) return AVERROR(EIO);
+    if (input.isGivenUp_ && input.position_ >= input.lostFrom_) return AVERROR(EIO);
     for (;;) {
-        const int64_t askedAt = ProcessClock().GetTime();
+        input.CountTime(false);
         input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
         const int64_t beforeGap = input.gapFrom_ - input.position_;
@@ -304,15 +325,17 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         const ssize_t got =
             input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
-        if (got >= 0 && input.watchesContent_ && !input.HasLast()) input.isOverwritten_ = true;
+        if (got >= 0 && input.watchesContent_ && !input.HasLast())
+            input.isOverwritten_ = input.disk_->isRewritten = true;
         if (got > 0) {
-            if (input.position_ >= input.lostAt_) input.lostSince_ = kNoTime;
+            if (input.position_ >= input.lostFrom_) input.lostFrom_ = kEndOfTime;
+            if (input.sectorsTo_ > 0 && !input.IsInSectors()) input.ReadInSectors(0);
             input.position_ += got;
             if (input.watchesContent_) input.KeepLast(buffer, got);
-            input.failsSince_ = 0;
+            input.fails_ = false;
             return static_cast<int>(got);
         }
-        if (error && error != EINTR && !input.WaitForDisk(askedAt)) return AVERROR(error);
+        if (error && error != EINTR && !input.GetOver(size)) return AVERROR(error);
         if (got == 0 && !input.WaitForMore()) return AVERROR_EOF;
     }
 }

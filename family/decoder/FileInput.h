@@ -42,14 +42,15 @@ public:
     void Follow(int64_t maxWait, bool isAhead = false) {
         maxWait_ = maxWait;
         isAhead_ = isAhead;
-        isAnew_ = true;
+        isGivenUp_ = false;
     }
     // The same wait, for more than that.
     bool AwaitMoreThan(int64_t size);
-    // How long the next reads try again when the disk or the network folder answers with an error, however late;
-    // reading ahead does so for as long as it takes.
+    // How much time errors of the disk or the network folder may cost in all, however late they are; reading ahead has
+    // all that it takes. What is read without any makes up for it slowly.
     void Endure(int64_t errors) { longestError_ = errors; }
-    bool Fails() const { return failsSince_ != 0; }    // the last answer was an error
+    bool Fails() const { return fails_; }            // the last answer was an error
+    bool IsGivenUp() const { return isGivenUp_; }    // that time was over, since the last call of Follow
     bool HasHoles() const { return !holes_.empty(); }
     // Before the first read: looks with each one whether what was read last is still there.
     void WatchContent() { watchesContent_ = true; }
@@ -69,11 +70,13 @@ private:
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
     bool WaitForMore();
+    void CountTime(bool fails);
     bool IsLate() const;
-    bool IsLost() const;
-    bool CanRead(int64_t byte) const;
-    bool WaitForDisk(int64_t askedAt);
-    int64_t FindHoleEnd(int64_t from, int64_t askedAt) const;
+    bool IsInSectors() const;
+    void ReadInSectors(int64_t size);
+    bool GetOver(int64_t size);
+    bool CanRead(int64_t byte);
+    int64_t FindHoleEnd(int64_t from, int64_t askedAt);
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
     void KeepLast(const uint8_t* read, ssize_t size);
     bool HasLast();
@@ -95,11 +98,12 @@ private:
     int64_t maxWait_ = 0;
     bool isAhead_ = false;
     std::map<int64_t, int64_t> holes_;    // parts that a healthy disk can't read: where each ends and begins
-    int64_t longestError_ = 0;
-    int64_t failsSince_ = 0;    // on the steady clock; 0: it doesn't
-    // Nothing came of a wait for this byte that ended at that time on the steady clock; no time: it has come since.
-    int64_t lostAt_ = -1, lostSince_ = kNoTime;
-    bool isAnew_ = true;    // else FFmpeg may ask for that byte again at once
+    int64_t longestError_ = kSecond;      // before Endure was called: in the opening
+    int64_t errorTime_ = 0, countedTo_ = 0;
+    int64_t cutAt_ = -1;                         // there the last read has ended early: just there it fails
+    int64_t sectorsFrom_ = 0, sectorsTo_ = 0;    // there a read has failed
+    int64_t lostFrom_ = kEndOfTime;              // from this byte on nothing could be read
+    bool fails_ = false, isGivenUp_ = false;
 };
 
 }    // namespace nolvaret

@@ -32,7 +32,9 @@ std::atomic<bool> hangs{false};        // the disk with the files that are calle
 std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
 std::atomic<bool> areZeros{false};     // these, or random
 std::atomic<int> listErrors{0};        // so many come next, of the films that a list names
-std::atomic<int64_t> badSector{-1};    // of the files that are called "sector": this byte and the 4095 behind it
+std::atomic<int64_t> badSector{-1};    // of the files that are called "sector": this byte and those behind it
+std::atomic<int64_t> badBytes{4096};
+std::atomic<int> errorTime{0}, errorsOfSector{0};    // each takes so long (ms), and there were so many
 }    // namespace
 
 // The system's, for this whole program.
@@ -42,7 +44,9 @@ extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* 
     const std::string path = hangs || badSector >= 0 ? std::filesystem::read_symlink(link, error) : "";
     if (path.find("hung") != path.npos) hangs.wait(true);
     const ssize_t got = syscall(SYS_pread64, file, bytes, size, at);
-    if (path.find("sector") != path.npos && at < badSector + 4096 && at + got > badSector) {
+    if (path.find("sector") != path.npos && at < badSector + badBytes && at + got > badSector) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(errorTime));
+        ++errorsOfSector;
         errno = EIO;
         return -1;
     }
@@ -1024,6 +1028,37 @@ TEST(Media, ASectorThatCannotBeReadCostsNoMoreThanWhatLiesThere) {
     };
     EXPECT_EQ(player.PlayToEnd().size(), 200u);
     EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 7));
+}
+
+// Each may take a second, in which the last picture stands.
+TEST(Media, APartThatCannotBeReadCostsFewErrors) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads the film";
+    const std::pair<const char*, const char*> films[] = {{"sector.ts", ""}, {"sector.mkv", "-cluster_time_limit 500"}};
+    for (const auto& [name, more] : films) {
+        for (const int64_t bytes : {4096, 64 << 10}) {
+            SCOPED_TRACE(testing::Message() << name << ", " << bytes);
+            const std::string film = MakeClip({.name = name,
+                                               .frames = 200,
+                                               .video = "-c:v mpeg2video -g 5 -b:v 8M -minrate 8M",
+                                               .sound = "-c:a mp2",
+                                               .more = more});
+            badSector = -1;
+            Player player(film);
+            ASSERT_EQ(player.opened, S_OK);
+            badBytes = bytes;
+            badSector = static_cast<int64_t>(std::filesystem::file_size(film)) * 5 / 8 / 4096 * 4096 + 1000;
+            errorTime = 200;
+            errorsOfSector = 0;
+            std::set<int> numbers;
+            for (const Taken& frame : player.PlayToEnd()) numbers.insert(frame.number);
+            EXPECT_TRUE(numbers.contains(199));    // it goes on behind that part
+            EXPECT_GT(errorsOfSector, 0);
+            EXPECT_LE(errorsOfSector, 6);
+        }
+    }
+    badSector = -1;
+    badBytes = 4096;
+    errorTime = 0;
 }
 
 TEST(Media, AFilmAndItsSoundGoOnWhenTheirDiskIsMountedAnew) {
