@@ -25,12 +25,15 @@ void ClockRepair::Open(const Source& source) {
 }
 
 void ClockRepair::SetStreams(const std::vector<int>& clocks) {
-    lines_.resize(clocks.size());
-    for (size_t i = 0; i < clocks.size(); ++i) lines_[i].clock = &clocks_[clocks[i]];
+    for (size_t i = lines_.size(); i < clocks.size(); ++i) {
+        const auto same = std::ranges::find(clocks, clocks[i]);
+        const size_t first = same - clocks.begin();
+        lines_.push_back({first < i ? lines_[first].clock : &clocks_.emplace_back()});
+    }
 }
 
 void ClockRepair::Restart(int64_t offset) {
-    for (auto& [id, clock] : clocks_) clock = {offset};
+    for (Clock& clock : clocks_) clock = {offset};
     for (Line& line : lines_) line = {line.clock, offset};
 }
 
@@ -44,7 +47,7 @@ void ClockRepair::Place(int stream, int64_t offset, int64_t byte) {
 
 void ClockRepair::SetTime(int64_t time, int64_t told) {
     Restart(time - told);
-    for (auto& [id, clock] : clocks_) clock.latest = time;
+    for (Clock& clock : clocks_) clock.latest = time;
     source_.mayJump = true;
 }
 
@@ -104,7 +107,7 @@ void ClockRepair::RemoveImpossible(AVPacket& packet, int64_t time, AVRational ba
 // A program's first packet gets the time that the others have reached, so that one can take over from another.
 void ClockRepair::BeginBeside(const Line& first, int64_t time) {
     int64_t latest = kNoTime;
-    for (const auto& [id, clock] : clocks_) latest = std::max(latest, clock.latest);
+    for (const Clock& clock : clocks_) latest = std::max(latest, clock.latest);
     if (latest == kNoTime || std::abs(time + first.offset - latest) < kSecond / 2) return;
     first.clock->jump = latest - time;
     for (Line& line : lines_)

@@ -1,6 +1,6 @@
 // Makes the times of packets run on where those of a damaged or joined file jump.
 #pragma once
-#include <map>
+#include <deque>
 #include <optional>
 #include <vector>
 
@@ -36,7 +36,8 @@ public:
     };
 
     void Open(const Source& source);
-    void SetStreams(const std::vector<int>& clocks);    // more have come up
+    // More have come up. Those that are known keep their clocks, though a program may name another one for them.
+    void SetStreams(const std::vector<int>& clocks);
     // A stream joins a feed that plays: it is sent with what the others have for its time, and as far behind them as
     // the one that it is like. Below 0: there is none.
     void Join(int stream, int like) {
@@ -91,7 +92,7 @@ private:
     void SetOffset(Line& line, int64_t offset, int64_t byte);
 
     Source source_;
-    std::map<int, Clock> clocks_;
+    std::deque<Clock> clocks_;
     std::vector<Line> lines_;
 };
 
