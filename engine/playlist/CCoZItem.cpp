@@ -488,10 +488,7 @@ void CCoZItem::RangeChanged() {
     }
 }
 
-bool CCoZItem::LacksLength() const {
-    const PlayRange::Values range = range_.Get();
-    return range.out <= range.in;
-}
+bool CCoZItem::LacksLength() const { return range_.Get().length <= 0; }
 
 void CCoZItem::FollowLength() {
     const int64_t known = GetItemPlayDuration();

@@ -168,7 +168,7 @@ public:
     PlayRange::Values Range() const { return range_.Get(); }
     void UpdateRange(PlayRange::Scope scope = PlayRange::Scope::Range);
     void BreakChanged() { ItemChanged_I(nullptr); }
-    bool LacksLength() const;    // its object hasn't been open yet
+    bool LacksLength() const;    // its object hasn't been open yet, so its marks may lie behind its end
     void FollowLength();         // of the object, which reports to one of its containers only
     void ShareLength();          // with the items that play the same object and don't know theirs yet
     void FollowShift();          // see BreakList

@@ -500,7 +500,7 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
                 list_.items.ListChanged(changed, true);
                 if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
                 const bool isFilm = !changed->IsPlaylistItem() && !changed->IsCommand();
-                isNew |= isFilm && changed->GetItemPlayDuration() == 0;
+                isNew |= isFilm && changed->LacksLength();
             }
         }
         if (isNew && ReadOption(Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();

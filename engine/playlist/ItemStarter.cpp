@@ -915,7 +915,9 @@ bool ItemStarter::LearnLength(int32_t* index, int64_t before, bool waits) {
             const ItemOpening::State opening = item->Record()->opening.Get();
             const bool isUnderWay = opening.isUnderWay;
             const ePlayPhase phase = item->Phase();
-            const bool isOpen = range.out > range.in || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
+            // Who waits for a place makes do with the marks: else each film before it would be opened first.
+            const bool hasLength = waits ? range.out > range.in : !item->LacksLength();
+            const bool isOpen = hasLength || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
             // Its length is known first, and then the list counts it.
             const Item next = list_.items.At(*index + 1);
             const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();

@@ -864,6 +864,25 @@ TEST(Operator, AnotherFilmFurtherUpMovesThoseBehindIt) {
     for (double offset = 0; offset != 4; after->ItemPosGet(&offset, nullptr)) SleepMillisecond();
 }
 
+// Also where it ends before its out mark.
+TEST(Operator, AnotherFilmBetweenMarksHasItsLengthBeforeItsTurn) {
+    const struct {
+        const char *marks, *params;
+        double offset;    // of the film behind it
+    } cases[] = {{"in=1 out=5", "change_type=replace", 5}, {"", "in=0.2 out=0.8", 2.6}};
+    for (const auto& c : cases) {
+        OnePass list;
+        for (int i = 0; i < 2; ++i) list.Add("red", "out=1");    // the list opens its first two items by itself
+        const ComPtr<IZItem> film = list.Add(LongFilm(), c.marks), after = list.Add(LongFilm());
+        EXPECT_EQ(film->FileNameSet(BStr(MakeClip({.frames = 100})), BStr(c.params)), S_OK) << c.params;
+        for (double offset = 0, length = 0; std::abs(offset - c.offset) > 1e-6 || length != 4;) {
+            SleepMillisecond();
+            after->ItemPosGet(&offset, nullptr);
+            film->FileInOutGet(nullptr, nullptr, &length);
+        }
+    }
+}
+
 // In front of what a pause holds, which may also be the item's own break.
 TEST(Operator, APlaceInANestedListFollowsWhatIsEditedThere) {
     using Edit = void (*)(IZPlaylist&);
