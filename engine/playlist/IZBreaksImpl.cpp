@@ -25,6 +25,9 @@ namespace {
 
 constexpr int64_t kUsualFrame = 333667;
 
+// They lie at a place in its media, and a command has none.
+bool TakesBreaks(CCoZItem& item) { return !item.IsBreak() && !item.IsCommand(); }
+
 // An option of the item's list.
 bool ChecksAtAdd(CCoZItem& owner) {
     ComPtr<IZContainer_I> list;
@@ -63,7 +66,7 @@ HRESULT IZBreaksImpl::BreaksGetByIndex(int32_t index, double* time, BSTR* pathOr
 
 HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* path, const char16_t* params,
                                 IZItem** item) {
-    if (std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
+    if (std::isnan(time) || !TakesBreaks(Owner())) return E_INVALIDARG;
     return ComCall([&] {
         const ItemOrder order{object, path, params};
         const BreakList::Moment asked = breaks_.Now();
@@ -88,7 +91,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
 
 HRESULT IZBreaksImpl::BreaksCommandAdd(double time, const char16_t* command, const char16_t* param, IUnknown* target,
                                        IZItem** item) {
-    if (!command || !*command || std::isnan(time) || Owner().IsBreak()) return E_INVALIDARG;
+    if (!command || !*command || std::isnan(time) || !TakesBreaks(Owner())) return E_INVALIDARG;
     return ComCall([&] {
         ReportAnalyticsEvent("breakaddcmd", ToUtf8(command), "Feature");
         const Item made = MakeObject<CCoZItem>(nullptr, Owner().Identity());

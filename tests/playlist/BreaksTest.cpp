@@ -165,12 +165,15 @@ TEST(Breaks, ComeBackFromADocument) {
     }
 }
 
-TEST(Breaks, OneTakesNoneOfItsOwn) {
+TEST(Breaks, OneTakesNoneOfItsOwnNorDoesACommand) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), film = AddFilm(item, 0.2, 100);
-    const auto breaks = film.As<IZBreaks>();
-    EXPECT_EQ(breaks->BreaksAdd(0, nullptr, u"red", nullptr, nullptr), E_INVALIDARG);
-    EXPECT_EQ(breaks->BreaksCommandAdd(0, u"mark", nullptr, nullptr, nullptr), E_INVALIDARG);
+    ComPtr<IZItem> command;
+    list.playlist->PlaylistCommandAdd(u"mark", nullptr, nullptr, nullptr, command.Put());
+    for (const auto& breaks : {film.As<IZBreaks>(), command.As<IZBreaks>()}) {
+        EXPECT_EQ(breaks->BreaksAdd(0, nullptr, u"red", nullptr, nullptr), E_INVALIDARG);
+        EXPECT_EQ(breaks->BreaksCommandAdd(0, u"mark", nullptr, nullptr, nullptr), E_INVALIDARG);
+    }
 
     std::string document = Save(list);    // which may still hold one
     const size_t inner = document.find("</breaks>", document.find("<breaks")), end = document.rfind("</file>", inner);
