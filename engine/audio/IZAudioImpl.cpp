@@ -11,7 +11,6 @@
 #include "audio/TrackMixer.h"
 #include "audio/TrackSplit.h"
 #include "formats/ChannelSides.h"
-#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextLists.h"
 #include "proptree/OptionAccess.h"
@@ -337,7 +336,6 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     uint8_t* sound = nullptr;
     if (HRESULT hr = (*frame)->FrameAllGet_I(&time, &props, &bytes, &sound, nullptr, nullptr); FAILED(hr)) return hr;
     const Z_AUD_PROPS& format = props.audProps;
-    if (StartsStretch(time.eFFlags)) EndShortRamps();
 
     ComPtr<IZFFrame> clone;
     HRESULT hr = WithOwnTracks([&](TrackList& list) {

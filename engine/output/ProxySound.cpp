@@ -1,10 +1,25 @@
 // What an object does to the sound of a frame on its way out.
 #include "audio/ZExtAudioImpl.h"
+#include "formats/FrameProps.h"
+#include "foundation/DataTag.h"
+#include "foundation/FrameAttachments.h"
+#include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "output/ProxyStages.h"
 #include "packer/Passage.h"
+#include "transitions/TransitionSlot.h"
 
 namespace nolvaret {
+
+namespace {
+
+// A transition begins with a Break, and so does an edited list's next frame: what was heard before goes on in it.
+bool BeginsOtherSound(IZFFrame_I* frame) {
+    return StartsStretch(FrameTimeGet(frame).eFFlags) && !SideDataGet(frame, kBeginsTransition) &&
+           !HasMark(frame, kFollowsTag);
+}
+
+}    // namespace
 
 HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!GetStages().audioEnabled.Get()) {
@@ -14,6 +29,7 @@ HRESULT IZProxyImpl2::PutThroughTracks(const char16_t* channel, IUnknown* source
         if (HRESULT hr = CloneFrame(frame, clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
         return PassOn(channel, source, clone.Get());
     }
+    if (BeginsOtherSound(frame)) EndShortRamps();
     ComPtr<IZFFrame_I> mixed(frame);
     // A frame that the step can't take goes on with the sound that it has: that is better than a gap.
     const bool isMixed = Audio_Process(&mixed, Formats().GetAudio(eZFT_Convert).nChannels < 0) == S_OK;

@@ -107,6 +107,25 @@ TEST(ListSound, CommandsActFromInsideACallback) {
     EXPECT_THAT(heard[8].Channels(), ElementsAre(300, 400));
 }
 
+TEST(ListSound, AMuteHasNoClickWhereANestedListIsEdited) {
+    SoundList list;
+    ComPtr<IZItem> item;
+    list.playlist->PlaylistAdd(nullptr, u"", u"playlist", nullptr, item.Put());
+    const auto nested = item.As<IZPlaylist>();
+    const std::string film = SteadyFilm(1, "25600", 20);
+    for (int i = 0; i < 2; ++i) nested->PlaylistAdd(nullptr, BStr(film), u"");
+    int shown = 0;
+    list.listener->onFrame = [&](const Record::Entry&) {
+        if (++shown != 25) return;
+        list.Command(u"mute", u"true");
+        nested->PlaylistRemoveByIndex(0, 0);    // its time jumps, and its film goes on
+    };
+    int last = 25600;
+    for (const Heard& frame : list.Play())
+        for (const int sample : frame.sound) ASSERT_NEAR(sample, std::exchange(last, sample), 200);
+    EXPECT_EQ(last, 0);
+}
+
 TEST(ListSound, ACommandBeforeTheStartHoldsFromTheFirstSampleOn) {
     for (const bool ofItem : {false, true})
         for (const auto& [command, param] : {std::pair(u"mute", u"true"), std::pair(u"gain", u"-100")}) {

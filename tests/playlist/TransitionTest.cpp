@@ -925,6 +925,36 @@ TEST(Transition, WhatFadesOutCanBeSilenced) {
     }
 }
 
+// The old film is still as loud as it was when the list comes to the command.
+TEST(Transition, ACommandAtItsStartActsWithoutAClick) {
+    const std::pair<const char*, void (*)(MixingList&)> ways[] = {
+        {"an entry",
+         [](MixingList& list) {
+             list.playlist->PlaylistCommandAdd(u"mute", u"true");
+             list.Add(Grey(100, 8000, 50));
+         }},
+        {"a break",
+         [](MixingList& list) {
+             const auto breaks = list.Add(Grey(100, 8000, 50)).As<IZBreaks>();
+             breaks->BreaksCommandAdd(0, u"mute", u"true", nullptr, nullptr);
+         }},
+        {"into the background", [](MixingList& list) { list.playlist->PlaylistCommandAdd(u"mute", u"true"); }},
+    };
+    for (const auto& [name, add] : ways) {
+        SCOPED_TRACE(name);
+        MixingList list;
+        list.SetBackground(Grey(100, 8000, 250));
+        list.Describe(list.Add(Grey(200, 8000, 50), "out=0.4"), "transition_out", {{"time", "0.8"}});
+        add(list);
+        list.StartFromBackground();
+        EXPECT_EQ(list.Lumas(2), kDown);
+        const std::vector<Shown> frames = list.From(1);
+        EXPECT_EQ(frames[0].sound.front(), 8000);
+        EXPECT_THAT(frames[20].sound, testing::Each(0));
+        EXPECT_LT(LargestStep(frames), 100);
+    }
+}
+
 TEST(Transition, AClientsOwnObjectStaysInItsItem) {
     TestFile own;
     own.Load(Grey(200, 0, 50), "out=0.2");
