@@ -254,10 +254,10 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     }
     if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
     if (FAILED(hr)) return EndList(rules);
-    if (list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
-        list_.play.StandOnFirstPicture();
-    else
+    if (!list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
         PauseOrStopAt(rules, left);
+    else if (list_.IsPlaying())    // else the background shows, and what has ended may fade into it
+        list_.play.StandOnFirstPicture();
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }

@@ -1335,21 +1335,31 @@ TEST(Transition, WhatComesBackIsHeardOnceAndLeavesOthersTheirSound) {
 }
 
 TEST(Transition, AnItemFadesToTheBackgroundByEveryRuleThatStopsTheList) {
-    using Rule = void (*)(MixingList&, IZProps* first, IZProps* second);
-    const Rule rules[] = {
-        [](MixingList&, IZProps* first, IZProps*) { first->PropsSet(u"stop_out", u"true"); },
-        [](MixingList&, IZProps*, IZProps* second) { second->PropsSet(u"stop_in", u"5"); },
-        [](MixingList& list, IZProps*, IZProps*) { list.Set("playlist.on_next", "stop"); },
+    const struct {
+        const char* lastEvent;
+        void (*set)(MixingList&, IZProps* first, IZProps* second);
+    } rules[] = {
+        {"stop 0.000", [](MixingList&, IZProps* first, IZProps*) { first->PropsSet(u"stop_out", u"true"); }},
+        {"stop 5.000", [](MixingList&, IZProps*, IZProps* second) { second->PropsSet(u"stop_in", u"5"); }},
+        {"stop 0.000", [](MixingList& list, IZProps*, IZProps*) { list.Set("playlist.on_next", "stop"); }},
+        {"EOF",
+         [](MixingList& list, IZProps*, IZProps* second) {
+             list.Set("object::schedule_waitstart", "skip");
+             const Z_DATETIME time{0, 0, 0, 13, 0, 0, 0};
+             QueryFor<IZItem>(second)->ItemStartTimeSet(&time, eZST_Specified);
+         }},
     };
-    for (const Rule& rule : rules)
+    TestClock clock;
+    for (const auto& rule : rules)
         for (const bool nextFades : {false, true}) {    // which hasn't been seen yet
             SCOPED_TRACE(std::to_string(&rule - rules) + (nextFades ? ", the next one" : ""));
             MixingList list;
             list.SetBackground(Grey(100, 0, 250));
             const ComPtr<IZItem> first = list.Add(Grey(200, 0, 50), "out=0.4"), second = list.Add(Grey(50, 0, 50));
             list.Describe(nextFades ? second : first, "transition_out", {{"time", "0.8"}});
-            rule(list, first.As<IZProps>().Get(), second.As<IZProps>().Get());
-            list.StartFromBackground(rule == rules[1] ? "stop 5.000" : "stop 0.000");
+            rule.set(list, first.As<IZProps>().Get(), second.As<IZProps>().Get());
+            list.StartFromBackground(rule.lastEvent);
+            list.record.WaitForEvent("switch to", 3);
             EXPECT_EQ(list.Lumas(-1), nextFades ? kCut : kDown);
             EXPECT_EQ(list.Index(), 1);
         }
