@@ -175,7 +175,7 @@ bool HasPicture(const FrameContent& frame) {
     return frame.videoBytes > kNoPicture && IsVideoPropsDefined(&frame.props.vidProps);
 }
 
-PictureMix::PictureMix(std::string_view type) : through_(ThroughPicture::Find(type)) {}
+PictureMix::PictureMix(std::string_view type) : type_(type), through_(ThroughPicture::Find(type)) {}
 
 HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* outgoing, double position,
                                         std::string_view type, const MixFormat& format, ComPtr<IZFFrame_I>* result) {
@@ -184,9 +184,10 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
     if (!outgoing->frame || !HasPicture(content)) return S_FALSE;
     if (!outgoing->fitted || !Fits(outgoing->fitted.Get(), format)) outgoing->fitted = FitOutgoing(*outgoing, format);
 
+    if (through_) throughFrame_ = std::exchange(through_, nullptr)->Frame();    // without one: a plain cross-fade
+    if (type != type_) ChangeType(type, format);
     ComPtr<IZFFrame_I> mixed;
-    if (HRESULT hr = MixPictures(incoming, outgoing->fitted.Get(), position, type, format, &mixed); FAILED(hr))
-        return hr;
+    if (HRESULT hr = MixPictures(incoming, outgoing->fitted.Get(), position, format, &mixed); FAILED(hr)) return hr;
     const Z_AV_PROPS record = MixedRecord(content.props, *outgoing, mixed.Get(), format, position);
     if (HRESULT hr = mixed->FrameAVPropsSet(&record); FAILED(hr)) return hr;
     if (HRESULT hr = mixed->FrameAudioSet_I(content.audioBytes, content.audio); FAILED(hr)) return hr;
@@ -200,17 +201,16 @@ HRESULT PictureMix::TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* o
 }
 
 // The results of the blends and the wipe don't count: where they fail, the canvas goes out as it is.
-HRESULT PictureMix::MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, std::string_view type,
-                                const MixFormat& format, ComPtr<IZFFrame_I>* result) {
-    if (through_) throughFrame_ = std::exchange(through_, nullptr)->Frame();    // without one: a plain cross-fade
-    const bool fades = IsCrossFade(type), fadesThrough = fades && throughFrame_, isFirstHalf = position < 0.5;
+HRESULT PictureMix::MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, const MixFormat& format,
+                                ComPtr<IZFFrame_I>* result) {
+    const bool fades = IsCrossFade(type_), fadesThrough = fades && throughFrame_, isFirstHalf = position < 0.5;
     if (fadesThrough && (isFirstHalf || throughFrameMix_)) FitThroughPicture(format);
 
     IZFFrame_I* base = fadesThrough && isFirstHalf ? throughFrameMix_.Get() : incoming;
     if (HRESULT hr = MakeCanvas(base, format, result); FAILED(hr)) return hr;
     const ImageView canvas = ViewOf(result->Get());
     if (!fades)
-        dxState_.DXTransitionExecute(ViewOf(outgoing), canvas, position, type);
+        dxState_.DXTransitionExecute(ViewOf(outgoing), canvas, position, type_);
     else if (!fadesThrough)
         BlendVideoFrames(canvas, ViewOf(outgoing), 1 - position);
     else if (isFirstHalf)
@@ -218,6 +218,15 @@ HRESULT PictureMix::MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, doub
     else if (throughFrameMix_)
         BlendVideoFrames(canvas, ViewOf(throughFrameMix_.Get()), 2 - 2 * position);
     return S_OK;
+}
+
+void PictureMix::ChangeType(std::string_view type, const MixFormat& format) {
+    const std::shared_ptr<ThroughPicture> through = ThroughPicture::Find(type);
+    if (through && through->IsAwaited()) return;
+    type_ = type;
+    throughFrame_ = through ? through->Frame() : nullptr;
+    throughFrameMix_ = nullptr;
+    if (throughFrame_) FitThroughPicture(format);    // also in the second half, which is under way
 }
 
 void PictureMix::FitThroughPicture(const MixFormat& format) {

@@ -1,6 +1,8 @@
 // The picture of a transition: a cross-fade, a fade through a third picture, or a wipe.
 #pragma once
 #include <memory>
+#include <string>
+#include <string_view>
 
 #include "transitions/DXTransitionState.h"
 #include "transitions/ThroughPicture.h"
@@ -43,20 +45,22 @@ struct OutgoingPicture {
 // One thread at a time.
 class PictureMix {
 public:
-    // The type at the transition's start names the picture to fade through, if any.
     explicit PictureMix(std::string_view type);
 
     // A new frame with the mixed picture and mask, and all else of the incoming frame; neither frame is changed. Where
     // the type or the pixel format allows no mix, that is the incoming picture. S_FALSE, and no frame: one of the two
     // has no picture. `outgoing->fitted` is brought into the mix format, for the next call with the same picture.
+    // Another type than before counts at once, or when the picture file that it names has been read.
     HRESULT TransitionMixFrames(IZFFrame_I* incoming, OutgoingPicture* outgoing, double position, std::string_view type,
                                 const MixFormat& format, ComPtr<IZFFrame_I>* result);
 
 private:
-    HRESULT MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, std::string_view type,
-                        const MixFormat& format, ComPtr<IZFFrame_I>* result);
+    HRESULT MixPictures(IZFFrame_I* incoming, IZFFrame_I* outgoing, double position, const MixFormat& format,
+                        ComPtr<IZFFrame_I>* result);
+    void ChangeType(std::string_view type, const MixFormat& format);
     void FitThroughPicture(const MixFormat& format);
 
+    std::string type_;
     std::shared_ptr<ThroughPicture> through_;    // until the first mix, which takes what is there
     ComPtr<IZFFrame_I> throughFrame_, throughFrameMix_;
     DXTransitionState dxState_;

@@ -170,6 +170,21 @@ TEST(PictureMix, TheThroughPictureFollowsAChangeOfFormat) {
     EXPECT_EQ(Luma(Mixing("fade('no such colour')").At(0.5).Get()), 150);
 }
 
+TEST(PictureMix, AnotherTypeCountsAtOnce) {
+    Mixing mixing;
+    const struct {
+        const char* type;
+        double position;
+        int luma;
+    } steps[] = {{"fade", 0.25, 175},         {"fade('black')", 0.25, 108}, {"fade('white')", 0.5, 235},
+                 {"fade('black')", 0.75, 58}, {"fade", 0.75, 125},          {"fade('black')", 0.75, 58},
+                 {"no such wipe", 0.75, 100}};
+    for (const auto& step : steps) {
+        mixing.type = step.type;
+        EXPECT_EQ(Luma(mixing.At(step.position).Get()), step.luma) << &step - steps;
+    }
+}
+
 TEST(PictureMix, AnotherAspectIsFittedOrGlides) {
     Mixing mixing;
     mixing.outgoing.frame = Plain(200, Props(eZFCC_UYVY, 64, 36, eZI_Progressive, 4, 3));
