@@ -1,10 +1,12 @@
 #include "platform/link/Link.h"
 
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <thread>
 
 namespace nolvaret {
 namespace {
@@ -28,6 +30,9 @@ bool WaitFor(int socket, short events, Clock::time_point deadline) {
     poll(&wanted, 1, static_cast<int>(std::min<int64_t>(left, INT32_MAX)));    // the caller tries in any case
     return true;
 }
+
+// The system drops a descriptor that comes while this process can't have another one.
+bool HasRoomForDescriptor() { return static_cast<bool>(Descriptor(eventfd(0, EFD_CLOEXEC))); }
 
 // False when it is more than the one that a message may have.
 bool TakeDescriptors(msghdr& received, Descriptor* descriptor) {
@@ -136,6 +141,10 @@ Link::Received Link::Receive(Message* message, Timeout timeout) {
 }
 
 Link::Received Link::ReceiveWhatCame() {
+    if (received_ == 0 && !HasRoomForDescriptor()) {
+        std::this_thread::sleep_for(Timeout(1));
+        return Received::Nothing;
+    }
     while (received_ < sizeof header_) {
         const Received result = ReceiveBytes(reinterpret_cast<char*>(&header_) + received_, sizeof header_ - received_);
         if (result != Received::Message) return result;

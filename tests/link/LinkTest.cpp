@@ -1,6 +1,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <csignal>
@@ -68,6 +69,23 @@ TEST(Link, WaitsForTheRestOfAMessageAndEndsAtNonsenseOrAClose) {
     closed.there.reset();
     closed.here->Send(Message(1));    // no SIGPIPE
     EXPECT_EQ(closed.here->Receive(&message, 60s), Link::Received::Ended);
+}
+
+TEST(Link, ADescriptorWaitsUntilTheProcessHasRoomForIt) {
+    Pair pair;
+    Message message(1);
+    SharedMemory::Make(4096, &message.descriptor);
+    pair.here->Send(std::move(message));
+
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit full{0, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &full), 0);
+    const Link::Received early = pair.there->Receive(&message, 5ms);
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+    EXPECT_EQ(early, Link::Received::Nothing);
+    ASSERT_EQ(pair.there->Receive(&message, 60s), Link::Received::Message);
+    EXPECT_TRUE(SharedMemory::Map(message.descriptor, 4096));
 }
 
 TEST(Message, GivesNothingBeyondItsEnd) {
