@@ -52,7 +52,7 @@ public:
     void ClearStop();    // at every start
     // noWaitOnly: no sender waits any more, from now on. Else also closes the queue.
     void SignalStop(bool noWaitOnly);
-    // Closes the queue and ends the thread, for which it waits 1000 ms at most, and not at all when it is the caller.
+    // Closes the queue and waits for what its listeners still have to hear, as EventQueue::Stop does.
     void StopEventThread();
 
 private:

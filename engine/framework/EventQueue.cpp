@@ -80,7 +80,7 @@ EventQueue::RecordPtr EventQueue::TakeAt(size_t index) {
 // ---- Delivery ----
 
 void EventQueue::WakeDeliverer() {
-    if (closed_ || records_.empty() || PostToWindow()) return;
+    if (records_.empty() || PostToWindow()) return;
     if (!thread_) StartThread();
     queued_.notify_all();
 }
@@ -101,6 +101,7 @@ void EventQueue::Deliver(Record& record, const DelivererPtr& deliverer) {
     record.settled = true;
     if (busy_ == deliverer) busy_.reset();
     deliverer->inHand.reset();
+    deliverer->isLate = false;
     settled_.notify_all();
     WakeDeliverer();    // it may be the other one's turn by now
 }
@@ -145,24 +146,32 @@ EventQueue::RecordPtr EventQueue::WaitForRecord(const DelivererPtr& thread) {
     Hold hold(lock_);
     while (thread == thread_) {
         if (RecordPtr record = Take(thread)) return record;
-        queued_.wait(hold);
+        if (closed_) {
+            thread_.reset();
+            settled_.notify_all();
+        } else {
+            queued_.wait(hold);
+        }
     }
-    thread->hasEnded = true;
-    settled_.notify_all();
     return nullptr;
 }
 
 void EventQueue::GoOnWithout(const EventAudience::Threads& threads) {
     Hold hold(lock_);
     if (!thread_ || busy_ != thread_ || std::ranges::find(threads, thread_->thread) == threads.end()) return;
-    const auto rest = std::make_shared<Record>(*thread_->inHand);    // that thread still reads its own
-    if (rest->owner) rest->item.object.Reset();
-    bytes_ += rest->bytes;
-    records_.insert(records_.begin(), rest);
-    thread_->isAbandoned = true;
-    thread_.reset();
-    busy_.reset();
+    LeaveBusy();
     WakeDeliverer();
+}
+
+// Another deliverer takes its place, also for the other listeners of what it has in hand.
+void EventQueue::LeaveBusy() {
+    const auto rest = std::make_shared<Record>(*busy_->inHand);    // that thread still reads its own
+    if (rest->owner) rest->item.object.Reset();
+    records_.insert(records_.begin(), rest);
+    bytes_ += rest->bytes;
+    busy_->isAbandoned = true;
+    if (busy_ == thread_) thread_.reset();
+    busy_.reset();
 }
 
 // ---- The events window ----
@@ -238,9 +247,14 @@ void EventQueue::ProcessEventQueue(const DelivererPtr& window, size_t most) {
 // ---- Life ----
 
 void EventQueue::Open() {
+    DelivererPtr window = NewWindow();
     Hold hold(lock_);
+    if (busy_ && busy_->isLate) {
+        if (busy_ == window_) window_ = std::move(window);
+        LeaveBusy();
+    }
     closed_ = noWait_ = false;
-    WakeDeliverer();    // for what a close has left
+    WakeDeliverer();
 }
 
 void EventQueue::EndWaits() {
@@ -251,33 +265,34 @@ void EventQueue::EndWaits() {
 }
 
 void EventQueue::Close() {
+    std::vector<RecordPtr> dropped;    // ends after the lock
     Hold hold(lock_);
-    CloseQueue();
+    CloseQueue(dropped);
 }
 
-void EventQueue::CloseQueue() {
+void EventQueue::CloseQueue(std::vector<RecordPtr>& dropped) {
     closed_ = true;
     ++releases_;
+    for (size_t index = records_.size(); index-- > 0;)
+        if (records_[index]->item.kind == EventItem::Frame) dropped.push_back(TakeAt(index));
     settled_.notify_all();
+    queued_.notify_all();
 }
 
 void EventQueue::Stop() {
-    DelivererPtr window;
-    ComCall([&] {    // without memory for it the event thread takes over
-        window = NewWindow();
-        return S_OK;
-    });
+    std::vector<RecordPtr> dropped;    // ends after the lock
     Hold hold(lock_);
-    CloseQueue();
-    window_ = std::move(window);
-    const DelivererPtr thread = std::exchange(thread_, nullptr), busy = std::exchange(busy_, nullptr);
-    queued_.notify_all();
+    CloseQueue(dropped);
+    auto isHere = [](const DelivererPtr& deliverer) {
+        return deliverer && deliverer->thread == std::this_thread::get_id();
+    };
+    const bool isForAll = !window_ && !StepScope::IsHere();    // handlers may need the locks of a step
+    const Record* call = busy_ ? busy_->inHand.get() : nullptr;
     const auto until = std::chrono::steady_clock::now() + kMaxWait;
-    for (const DelivererPtr& each : {busy, thread}) {
-        if (!each || each->thread == std::this_thread::get_id()) continue;
-        while ((each->messages ? each->inHand != nullptr : !each->hasEnded) && !each->isAbandoned)
-            each->isAbandoned = settled_.wait_until(hold, until) == std::cv_status::timeout;
-    }
+    bool waits = !isHere(thread_) && !isHere(busy_) && !(busy_ && busy_->isLate);
+    while (waits && (isForAll ? thread_ || busy_ : busy_ && busy_->inHand.get() == call))
+        waits = settled_.wait_until(hold, until) != std::cv_status::timeout;
+    if (busy_ && !waits) busy_->isLate = true;
 }
 
 void EventQueue::Clear() {
@@ -285,6 +300,7 @@ void EventQueue::Clear() {
     Hold hold(lock_);
     gone.swap(records_);
     bytes_ = 0;
+    if (busy_ && busy_->thread != std::this_thread::get_id()) busy_->isAbandoned = true;
 }
 
 }    // namespace nolvaret

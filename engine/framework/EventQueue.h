@@ -47,11 +47,12 @@ public:
 
     void Open();
     void EndWaits();    // until the next Open no sender waits
+    // Drops the frames that wait. The events among them are still delivered; then the thread ends.
     void Close();
-    // Closes, and ends the thread. Waits 1000 ms at most for it and for the window's, and not at all for the calling
-    // thread. What is still queued waits for the next Open, and so does the window.
+    // Closes, and waits 1000 ms at most for the event thread: in a step, and where there is a window, only for the call
+    // that it is in; and not at all for the calling thread.
     void Stop();
-    void Clear();
+    void Clear();    // the owner goes: no further handler is called, but by the calling thread
 
 private:
     using RecordPtr = std::shared_ptr<Record>;
@@ -61,7 +62,7 @@ private:
         std::shared_ptr<ThreadMessages> messages;    // of a window
         bool isPosted = false;                       // a message to it is on its way
         RecordPtr inHand{};                          // while it calls listeners
-        bool hasEnded = false;                       // the event thread
+        bool isLate = false;         // a close went on without its present call: the next Open leaves it behind
         bool isAbandoned = false;    // it hangs, and the owner may have gone: it calls no further handler
     };
     using DelivererPtr = std::shared_ptr<Deliverer>;
@@ -78,7 +79,8 @@ private:
     RecordPtr Take(const DelivererPtr& deliverer) REQUIRES(lock_);
     void Deliver(Record& record, const DelivererPtr& deliverer);
     void CallAudience(Record& record, const Deliverer& deliverer);
-    void CloseQueue() REQUIRES(lock_);
+    void LeaveBusy() REQUIRES(lock_);
+    void CloseQueue(std::vector<RecordPtr>& dropped) REQUIRES(lock_);
     void DropOldest(std::vector<RecordPtr>& dropped) REQUIRES(lock_);
     RecordPtr TakeAt(size_t index) REQUIRES(lock_);
 

@@ -326,29 +326,36 @@ TEST_F(Events, FramesThatHoldTooMuchMemoryGoBeforeEvents) {
     queue->Stop();
 }
 
-TEST_F(Events, WhatACloseHasLeftComesAtTheNextStart) {
-    auto audience = std::make_shared<EventAudience>();
-    auto queue = std::make_shared<EventQueue>(audience);
-    Gate gate;
-    audience->CallbackSet(MakeObject<Callback>([&](const std::string& line, IUnknown*) {
-                              if (line == "hold null null") gate.Pass();
-                              if (line == "left null null") journal.Add(line);
-                          }).Get(),
-                          0);
-    queue->Open();
-    auto put = [&](const char* name, bool wait) {
-        queue->Put({{EventItem::Event, BStr(name), nullptr, {}, {}}}, wait);
-    };
-    put("hold", false);
-    gate.WaitInside();
-    put("left", false);
-    std::thread closer([&] { queue->Stop(); });
-    put("waits for the close", true);
-    gate.Open();
-    closer.join();
-    queue->Open();
-    EXPECT_THAT(journal.WaitFor(1), ElementsAre("left null null"));
-    queue->Stop();
+// A close waits a second for a slow handler. What that comes to later is told all the same, before the next start.
+TEST_F(Events, ACloseDropsFramesAndLeavesNoEventToTheNextStart) {
+    for (const bool hangs : {false, true}) {
+        auto audience = std::make_shared<EventAudience>();
+        auto queue = std::make_shared<EventQueue>(audience);
+        Gate gate;
+        audience->CallbackSet(MakeObject<Callback>([&](const std::string& line, IUnknown*) {
+                                  if (line == "hold null null") return gate.Pass();
+                                  if (line != "waits for the close null null") journal.Add(line);
+                              }).Get(),
+                              0);
+        queue->Open();
+        auto put = [&](EventItem::Kind kind, const char* name, bool wait = false) {
+            queue->Put({{kind, BStr(name), nullptr, {}, {}}}, wait);
+        };
+        put(EventItem::Event, "hold");
+        gate.WaitInside();
+        put(EventItem::Frame, "old");
+        put(EventItem::Event, "left");
+        std::thread closer([&] { queue->Stop(); });
+        if (hangs) closer.join();
+        put(EventItem::Event, "waits for the close", true);
+        gate.Open();
+        if (!hangs) closer.join();
+        EXPECT_THAT(journal.WaitFor(hangs ? 1 : 0), ElementsAre("left null null"));
+        queue->Open();
+        put(EventItem::Event, "new");
+        EXPECT_THAT(journal.WaitFor(1), ElementsAre("new null null"));
+        queue->Stop();
+    }
 }
 
 TEST_F(Events, AFrameArrivesAsItWasAskedFor) {
