@@ -124,10 +124,9 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
 
     if (lines == Lines::Soft) {
         const double softness = Softness(how) * (isChroma && from.rowBytes != to.rowBytes ? 0.5 : 1);
-        plan.lines =
-            GetLineFilter(SoftLines(from.height, samples.field, to.height, target_.field, softness, samples.size));
-        // Averaging only makes smaller; a soft picture is not to be sharpened across.
-        if (how == Resampling::Average && to.rowBytes > from.rowBytes) how = Resampling::SoftCubic;
+        const LineFilter soft = SoftLines(from.height, samples.field, to.height, target_.field, softness, samples.size);
+        // Larger pictures don't flicker, and this filter would repeat their lines.
+        if (soft.targetLines <= soft.sourceLines) plan.lines = GetLineFilter(soft);
     }
     if (isChroma) how = std::min(how, Resampling::Linear);
     if (!plan.lines) plan.lines = GetFilter(how, sourceLines, targetLines);

@@ -106,6 +106,11 @@ TEST(FitPicture, NothingMovesUpOrDownInAnyField) {
                               S_OK);
                     const double want = middle * c.toHeight / c.height;
                     for (int y = 0; y < c.toHeight; ++y) {
+                        const double away = (y + 0.5 - want) / (c.toHeight / 40.0);
+                        if (c.toHeight > c.height) {    // repeated lines would be steps
+                            ASSERT_NEAR(target.Luma(8, y), 16 + 219 * std::exp(-away * away), 3)
+                                << c.height << " to " << c.toHeight << ", quality " << quality << ", row " << y;
+                        }
                         const int light = std::max(target.Luma(8, y) - 40, 0);
                         sums[y % 2] += light;
                         places[y % 2] += light * (y + 0.5 - want);
