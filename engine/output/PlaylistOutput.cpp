@@ -365,6 +365,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     output.isClocked = IsClocked_I();
     output.lastFrame = PrepareForMix(lastFrame_.Get());
     output.madeUp = MadeUpSound();
+    output.scalingQuality = picture.scalingQuality;
     // What the list around this one repeats has no sound.
     output.isSilent = StandsInSilence() || (FeedsList() && CountStood() > 0);
     AudioChannelsPerTrackGet(&output.sound.channelsPerTrack);

@@ -48,12 +48,13 @@ eZScaleType ScaleTypeFor(const Z_VID_PROPS& picture, const MixFormat& format) {
 }
 
 ComPtr<IZFFrame_I> Fit(IZFFrame_I* frame, IZFFrame_I* next, const MixFormat& format, int field,
-                       const PictureOptions& options = {}) {
+                       bool isDrawnOn = false) {
     ComPtr<IZFFrame_I> fitted;
     Z_VID_PROPS target = format.video;
     target.eScaleType = ScaleTypeFor(FrameAVPropsGet(frame).vidProps, format);
     if (IsVideoPropsDefined(&target) && (next || !Fits(frame, format)))
-        FlipConvert(frame, next, &target, field, options, fitted.Put());
+        FlipConvert(frame, next, &target, field, {.scalingQuality = format.scalingQuality, .isDrawnOn = isDrawnOn},
+                    fitted.Put());
     return fitted ? fitted : ComPtr<IZFFrame_I>(frame);
 }
 
@@ -70,7 +71,7 @@ ComPtr<IZFFrame_I> FitOutgoing(const OutgoingPicture& outgoing, const MixFormat&
 // The frame's picture in the mix format, in memory that may be drawn on.
 HRESULT MakeCanvas(IZFFrame_I* frame, const MixFormat& format, ComPtr<IZFFrame_I>* canvas) {
     if (Fits(frame, format)) return CloneFrame(frame, canvas->Put(), eZFC_Video);
-    *canvas = Fit(frame, nullptr, format, kWholePicture, {.isDrawnOn = true});
+    *canvas = Fit(frame, nullptr, format, kWholePicture, true);
     return canvas->Get() != frame ? S_OK : VIDEO_E_NO_CONVERSION;
 }
 

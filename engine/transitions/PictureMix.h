@@ -17,6 +17,7 @@ namespace nolvaret {
 struct MixFormat {
     Z_VID_PROPS video{};
     bool isShapeOpen = false;    // no output format: the aspect glides from one picture's to the other's
+    int scalingQuality = 0;      // as in PictureOptions, and the same as where a picture is shown alone
 };
 MixFormat TransitionGetMixFormat(const Z_VID_PROPS& incoming, const Z_VID_PROPS& outgoing, const Z_VID_PROPS& output);
 

@@ -370,7 +370,9 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
 
 MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {
     const Z_VID_PROPS left = outgoing ? FrameAVPropsGet(outgoing).vidProps : Z_VID_PROPS{};
-    return TransitionGetMixFormat(FrameAVPropsGet(incoming_.Get()).vidProps, left, output_.props.vidProps);
+    MixFormat format = TransitionGetMixFormat(FrameAVPropsGet(incoming_.Get()).vidProps, left, output_.props.vidProps);
+    format.scalingQuality = output_.scalingQuality;
+    return format;
 }
 
 void RunningTransition::ChooseFields(const MixFormat& format) {

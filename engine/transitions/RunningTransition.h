@@ -22,6 +22,7 @@ struct MixOutput {
     ComPtr<IZFFrame_I> lastFrame = nullptr;    // that has left it
     int64_t madeUp = 0;                        // of its sound, in 100 ns: it lasted longer than the item
     bool isSilent = false;                     // that frame stood on air at last, without sound
+    int scalingQuality = 0;                    // as in PictureOptions
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming

@@ -181,7 +181,7 @@ PreparedPicture::PreparedPicture(IZFFrame_I* source, const Z_VID_PROPS& target) 
     FrameContent content;
     if (FAILED(content.Read(source)) || FAILED(source->FrameVideoIdGet_I(&id_))) return;
     source_ = content.props.vidProps;
-    if (FAILED(FlipConvert(source, nullptr, &target, -1, {}, fitted_.Put()))) return;
+    if (FAILED(FlipConvert(source, nullptr, &target, -1, {.scalingQuality = 0}, fitted_.Put()))) return;
     PreparedPictures& prepared = Prepared();
     Hold hold(prepared.lock);
     prepared.all.push_back(this);
@@ -195,9 +195,10 @@ PreparedPicture::~PreparedPicture() {
 
 bool PreparedPicture::Suits(const FrameContent& source, int64_t id, const Z_VID_PROPS& target, int quality) const {
     const Z_VID_PROPS& video = source.props.vidProps;
-    return id == id_ && quality == PictureOptions{}.scalingQuality && VideoPropsEqual(&target, &target_) &&
-           VideoPropsEqual(&video, &source_, kCompareSizeFormat) && video.eScaleType == source_.eScaleType &&
-           video.nAspectX == source_.nAspectX && video.nAspectY == source_.nAspectY;
+    return id == id_ && ChooseScalingQuality(quality, video, target) == ChooseScalingQuality(0, video, target) &&
+           VideoPropsEqual(&target, &target_) && VideoPropsEqual(&video, &source_, kCompareSizeFormat) &&
+           video.eScaleType == source_.eScaleType && video.nAspectX == source_.nAspectX &&
+           video.nAspectY == source_.nAspectY;
 }
 
 }    // namespace nolvaret

@@ -363,6 +363,22 @@ TEST(Transition, TheListCutsAndTurnsBothSidesOfAFadeAsItDoesItsPictures) {
     }
 }
 
+// It has bright and dark rows, and fades into itself.
+TEST(Transition, AFilmThatIsEnlargedStaysAsSharpAsItIs) {
+    const std::string film = Patterned(25, "if(mod(Y,2),100,200)", "");
+    for (const char* quality : {"auto", "1"}) {
+        MixingList list;
+        list.SetOutput({.width = 128});
+        list.Set("object::scaling_quality", quality);
+        list.Add(film, "out=0.4");
+        list.AddFading(film);
+        list.PlayToEnd();
+        const auto contrast = [](const Shown& frame) { return frame.edge - frame.below; };
+        const int alone = contrast(list.From(-2)[5]);
+        for (int i = 0; i < 25; ++i) EXPECT_NEAR(contrast(list.From(-1).at(i)), alone, 3) << quality << ", " << i;
+    }
+}
+
 // One film has bright and dark rows, the other one bright fields and dark ones. The output has no fields.
 TEST(Transition, KeepsAllRowsAndFieldsInAProgressiveOutput) {
     const std::string fields = Patterned(25, "if(mod(Y,2),100,200)", " -flags +ildct+ilme -top 1");

@@ -66,10 +66,11 @@ TEST_F(FlipConvertTest, FindsWhatWasPrepared) {
     {
         const PreparedPicture prepared(photo.Get(), target);
         prepared.Result()->FrameVideoIdGet_I(&id);
-        EXPECT_EQ(fit("<p/>"), id);
-        EXPECT_NE(fit("<p crop='10%'/>"), id);
+        EXPECT_EQ(fit("<p scaling_quality='auto'/>"), id);
+        EXPECT_NE(fit("<p scaling_quality='2'/>"), id);
+        EXPECT_NE(fit("<p scaling_quality='auto' crop='10%'/>"), id);
     }
-    EXPECT_NE(fit("<p/>"), id);
+    EXPECT_NE(fit("<p scaling_quality='auto'/>"), id);
 }
 
 TEST_F(FlipConvertTest, GeometryOptions) {
