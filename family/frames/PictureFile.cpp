@@ -104,9 +104,16 @@ AVPixelFormat WithoutRange(AVPixelFormat format) {
     }
 }
 
+// Not every decoder says that grey has all levels.
+bool IsGreyWithoutRange(const AVFrame& frame) {
+    const AVPixFmtDescriptor* format = av_pix_fmt_desc_get(AVPixelFormat(frame.format));
+    return frame.color_range == AVCOL_RANGE_UNSPECIFIED && format && format->nb_components < 3;
+}
+
 HRESULT ToArgb(const AVFrame& frame, const ImagePlane& target) {
     const AVPixelFormat format = WithoutRange(AVPixelFormat(frame.format));
-    const bool isFullRange = frame.color_range == AVCOL_RANGE_JPEG || format != frame.format;
+    const bool isFullRange =
+        frame.color_range == AVCOL_RANGE_JPEG || format != frame.format || IsGreyWithoutRange(frame);
     std::unique_ptr<SwsContext, FreeScaler> scaler(sws_getContext(
         frame.width, frame.height, format, frame.width, frame.height, AV_PIX_FMT_BGRA,
         SWS_BICUBIC | SWS_ACCURATE_RND | SWS_FULL_CHR_H_INT | SWS_FULL_CHR_H_INP, nullptr, nullptr, nullptr));

@@ -8,6 +8,7 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavutil/frame.h>
+#include <libavutil/pixdesc.h>
 }
 
 #include "family/frames/TgaReader.h"
@@ -201,15 +202,22 @@ TEST(PictureFile, ComplaintsThatNobodyReadsHoldUpNothing) {
     close(before);
 }
 
-TEST(PictureFile, JpegHasFullRange) {
+TEST(PictureFile, JpegAndGreyHaveFullRange) {
+    const std::pair<AVCodecID, AVPixelFormat> cases[] = {
+        {AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ420P}, {AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ422P},
+        {AV_CODEC_ID_MJPEG, AV_PIX_FMT_YUVJ444P}, {AV_CODEC_ID_TIFF, AV_PIX_FMT_GRAY8},
+        {AV_CODEC_ID_TIFF, AV_PIX_FMT_GRAY16LE},  {AV_CODEC_ID_TIFF, AV_PIX_FMT_YA8},
+        {AV_CODEC_ID_PNG, AV_PIX_FMT_GRAY16BE},   {AV_CODEC_ID_PNG, AV_PIX_FMT_YA8}};
     Folder folder;
-    for (AVPixelFormat format : {AV_PIX_FMT_YUVJ420P, AV_PIX_FMT_YUVJ422P, AV_PIX_FMT_YUVJ444P})
+    for (const auto& [codec, format] : cases)
         for (uint32_t level : {0, 16, 235, 255}) {
             FramePtr frame;
-            const std::string jpeg =
-                Encode(AV_CODEC_ID_MJPEG, format, [&](int plane, int, int) { return plane ? 128 : int(level); });
-            ASSERT_EQ(Open(folder.Write("a.png", jpeg), &frame), S_OK);
-            EXPECT_LE(Difference(Seen(frame)[1][1], 0xFF000000 | level * 0x010101), 1) << format << " " << level;
+            const auto sample = [&, hasAlpha = format == AV_PIX_FMT_YA8](int plane, int x, int) {
+                return plane ? 128 : hasAlpha && x % 2 ? 255 : int(level);
+            };
+            ASSERT_EQ(Open(folder.Write("a.png", Encode(codec, format, sample)), &frame), S_OK);
+            EXPECT_LE(Difference(Seen(frame)[1][1], 0xFF000000 | level * 0x010101), 1)
+                << avcodec_get_name(codec) << " " << av_get_pix_fmt_name(format) << " " << level;
         }
 }
 
