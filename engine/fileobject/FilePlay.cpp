@@ -25,6 +25,7 @@
 #include "framework/HeardEvent.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/Passage.h"
 #include "packer/ReaderHost.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/WorkPool.h"
@@ -742,6 +743,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     if (isReverse != (rate < 0) && !IsStreamTarget()) time->eFFlags &= ~eZFF_Last;
     GoOnBehindDuration(time);
     const double start = ToSeconds(time->rtStartTime);
+    const bool isOvertaken = Passage::AnyIsOvertaken();
+    if (isOvertaken && !StandsInPause()) return OutPoint::HeldBack;
     if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = !IsRelay();
     const OutPoint result = PlaceInRange(*time, rate);
@@ -756,7 +759,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
         endedIn_ = 0;    // a stream has come back
     // After a seek the position is where that leads, also while a frame from before it is on its way.
     double before = position_;
-    if (result != OutPoint::Beyond && !IsDeliveryRecalled()) position_.compare_exchange_strong(before, start);
+    if (result != OutPoint::Beyond && !isOvertaken && !IsDeliveryRecalled())
+        position_.compare_exchange_strong(before, start);
     if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = 0;      // turned round meanwhile,
     if (result == OutPoint::Inside && endsAgainIn_ != 0) endsAgainIn_ = 0;    // or it ends elsewhere now
     if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;

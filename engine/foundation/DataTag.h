@@ -16,8 +16,9 @@ inline constexpr uint32_t kSourceTimeTag = DataTag("SRMT");    // the time that 
 inline constexpr uint32_t kAtSpeedTag = DataTag("ATSP");
 // Marks a frame without a picture whose feed has announced pictures: until they come the last one stands.
 inline constexpr uint32_t kAwaitsPictureTag = DataTag("AWPI");
-// Marks a list's last picture that goes out again while nothing comes. It doesn't tell where the item on air is: that
-// may have been sent elsewhere since, or not have shown anything yet.
+// Marks a list's last picture that goes out again while nothing comes, and one that a pause shows on the way to a newer
+// position. It doesn't tell where the item on air is: that may have been sent elsewhere since, or not have shown
+// anything yet.
 inline constexpr uint32_t kStandsInTag = DataTag("STIN");
 // Marks a picture of news: its time isn't one in the film that they interrupt. The converter may send it when that is
 // back, and one of the film when they have begun.

@@ -246,10 +246,11 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
     OnArrival();
     StampFrameTimecode(&time);
     if (PlaysNews()) SetMark(step->frame.Get(), kNewsTag);
+    if (Passage::AnyIsOvertaken()) SetMark(step->frame.Get(), kStandsInTag);
     bool cameAsLast = false;
     const double rate = PlaybackRate();
     const OutPoint position = OutPointCheck(&time, rate, &cameAsLast);
-    if (position == OutPoint::HeldBack) return PACKER_E_NOT_NOW;
+    if (position == OutPoint::HeldBack) return Passage::AnyIsOvertaken() ? E_ABORT : PACKER_E_NOT_NOW;
 
     HRESULT hr = OUTPUT_E_HANDLED;
     if (position != OutPoint::Beyond) {

@@ -50,6 +50,9 @@ public:
     static bool AllHaveNext() {
         return !Any([](Passage& passed) { return !passed.HasNext(); });
     }
+    static bool AnyIsOvertaken() {
+        return Any([](Passage& passed) { return passed.IsOvertaken(); });
+    }
     static double HighSpeed() {
         double speed = 0;
         Any([&](Passage& passed) { return (speed = passed.ReadAtHighSpeed()) != 0; });
@@ -80,6 +83,8 @@ protected:
     virtual void OnFollows() {}    // now comes this one
     // The frame that follows is there, or none follows.
     virtual bool HasNext() { return true; }
+    // The film has been sent elsewhere since: only a pause shows the frame, while the picture from there is sought.
+    virtual bool IsOvertaken() { return false; }
     // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.
     virtual double ReadAtHighSpeed() { return 0; }
 

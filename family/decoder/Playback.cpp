@@ -29,6 +29,8 @@ constexpr int64_t kFarthest = kEndOfTime / 2;           // behind every end, wit
 // ms; threads that hang in the system are left behind, since an operator waits for the close.
 constexpr uint32_t kThreadsEnd = 150;
 constexpr std::chrono::milliseconds kAnswerWait{100};    // a client may keep the frame
+// Positions that come for so long are a wheel that turns. Its pictures aren't awaited on a way that takes longer.
+constexpr std::chrono::milliseconds kTurnsFrom{200}, kLongestWay{2000}, kOvertakenWait{300};
 
 void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
     Z_TIME time{};
@@ -339,7 +341,11 @@ void Playback::SetPosition(double seconds, double lead) {
 // Coalesces seeks: one flush unblocks the put and covers all seeks until the first new frame is decoded. It lasts until
 // that put is back: one that had only just taken its frame would else show it after the seek. And no longer, since
 // receivers send nothing in a flush, and the new frame may take seconds.
+// While a wheel turns in a pause, each seek is finished and its picture shown before the newest position is served: the
+// way from a key frame may take longer than the wheel needs for its next position.
 void Playback::ServePositions() {
+    const Deadline turnsFrom = std::chrono::steady_clock::now() + kTurnsFrom;
+    bool follows = !source_->IsNetwork();
     for (;;) {
         if (output_) output_->PutFlush(true);
         bool isFlushing = true;
@@ -351,23 +357,44 @@ void Playback::ServePositions() {
                     MarkBreak();    // a live stream can't seek
                 else if (!SkipTo(seek))
                     GoTo(seek);
-                while (!closing_ && !position_ && (isPutting_ || (ready_.empty() && !IsExhausted()))) {
+                const Deadline begun = std::chrono::steady_clock::now();
+                const auto givesWay = [&]() REQUIRES(lock_) {
+                    const bool isFinished = follows && !isPutting_ && begun >= turnsFrom;
+                    return position_ && !(isFinished && std::chrono::steady_clock::now() < begun + kLongestWay);
+                };
+                while (!closing_ && !givesWay() && (isPutting_ || (ready_.empty() && !IsExhausted()))) {
                     if (isPutting_ || !std::exchange(isFlushing, false)) {
-                        wake_.wait(hold);
+                        wake_.wait_for(hold, kAnswerWait);
                         continue;
                     }
                     hold.unlock();
                     if (output_) output_->PutFlush(false);
                     hold.lock();
                 }
+                if (!givesWay()) break;
             }
         }
         if (isFlushing && output_) output_->PutFlush(false);
         Hold hold(lock_);
-        if (position_ && !closing_) continue;
+        if (position_ && !closing_) {
+            if (std::chrono::steady_clock::now() >= turnsFrom) follows = follows && ShowOvertaken(hold);
+            continue;
+        }
         positioning_ = false;
         return wake_.notify_all();
     }
+}
+
+bool Playback::ShowOvertaken(Hold& hold) {
+    if (ready_.empty()) return true;
+    const Deadline limit = std::chrono::steady_clock::now() + kOvertakenWait;
+    showsOvertaken_ = true;
+    wake_.notify_all();
+    while (!closing_ && (showsOvertaken_ ? CanDeliver() : isPutting_ && !isHeld_))
+        if (wake_.wait_until(hold, limit) == std::cv_status::timeout) break;
+    showsOvertaken_ = false;
+    ++events_;    // its refusal is no rest for the next one
+    return isHeld_;
 }
 
 // A seek to a frame that is decoded already, as the seek to 0 after every opening, only drops the frames before it.
@@ -446,7 +473,9 @@ void Playback::SetConnected(bool connected) {
     wake_.notify_all();
 }
 
-bool Playback::CanDeliver() { return playing_ && !positioning_ && isBuffered_ && hasReceiver_ && !Rests(); }
+bool Playback::CanDeliver() {
+    return playing_ && (!positioning_ || showsOvertaken_) && isBuffered_ && hasReceiver_ && !Rests();
+}
 
 // A live stream without a receiver, or stopped where another target interrupts it, or behind the end of its range, or
 // behind a picture that a pause holds.
@@ -537,6 +566,7 @@ bool Playback::TakeNext(Delivery* next) {
     restsSince_.reset();
     isPutting_ = true;
     *next = {{}, false, events_, stretch_};
+    next->isOvertaken = std::exchange(showsOvertaken_, false);
     if (ready_.empty()) return true;
     if (source_->IsNetwork()) {
         TakeLive(next);
@@ -605,15 +635,18 @@ void Playback::Deliver() {
             Hold hold(playback.lock_);
             playback.ReadWhole();
         }
+        bool IsOvertaken() override { return isOvertaken; }
         double ReadAtHighSpeed() override { return highSpeed; }
         Playback& playback;
         double highSpeed = 0;
+        bool isOvertaken = false;
         uint64_t stretch = 0;
     } passed(*this);
     for (;;) {
         Delivery next;
         if (!TakeNext(&next)) return;
         passed.highSpeed = next.highSpeed;
+        passed.isOvertaken = next.isOvertaken;
         passed.stretch = next.stretch;
         if (IZFFrame_I* frame = next.frame.frame.Get()) {
             Answered(next, ComCall([&] { return output_->PutFrame(frame); }));

@@ -76,12 +76,14 @@ private:
         uint64_t events = 0;    // events_ when it was taken
         uint64_t stretch = 0;
         double highSpeed = 0;    // for which it was read; 0: every frame is
+        bool isOvertaken = false;
     };
 
     HRESULT Start();
     void Decode();
     void Deliver();
     void ServePositions();
+    bool ShowOvertaken(Hold& hold) REQUIRES(lock_);    // false: it isn't shown, since no pause is on
 
     bool TakeSteering(Steering* steering);    // false when it is over
     void DecodeNext(const Steering& steering);
@@ -180,6 +182,7 @@ private:
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     std::optional<double> pending_ GUARDED_BY(lock_);       // the same, until a frame of it is taken
     bool positioning_ GUARDED_BY(lock_) = false;
+    bool showsOvertaken_ GUARDED_BY(lock_) = false;    // the next frame, though a newer position waits
 
     CSimpleThread<Playback> decoding_, delivering_;
 };

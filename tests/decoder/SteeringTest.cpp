@@ -45,7 +45,7 @@ std::vector<int> Range(int from, int to) {    // both ends
 }
 
 // Finds a place only when it may.
-struct SlowSource final : MediaSource {
+struct SlowSource : MediaSource {
     explicit SlowSource(std::latch& mayFind) : mayFind(mayFind) {}
     HRESULT Open() override { return S_OK; }
     ReadStatus Next(const Steering& steering, ReadyFrame* next) override {
@@ -95,6 +95,76 @@ TEST(Steering, AFlushDoesNotLastUntilThePlaceIsFound) {
     const int before = output->frames;
     mayFind.count_down();
     while (output->frames == before) std::this_thread::yield();
+    playback->Close();
+}
+
+// Needs longer for each place than a wheel for its next position.
+struct FarSource final : SlowSource {
+    using SlowSource::SlowSource;
+    ReadStatus Next(const Steering& steering, ReadyFrame* next) override {
+        for (int i = 0; steering.seek && i < 50; ++i) {
+            if (isInterrupted) return ReadStatus::Interrupted;
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        const ReadStatus status = SlowSource::Next(steering, next);
+        Z_TIME time{};
+        time.rtStartTime = next->start;
+        next->frame->FrameTimeSet(&time);
+        return status;
+    }
+    void Interrupt(bool interrupt) override { isInterrupted = interrupt; }
+    std::atomic<bool> isInterrupted{false};
+};
+
+struct PausedOutput final : FrameOutput {
+    HRESULT PutFrame(IZFFrame_I* frame) override {
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        const bool isOvertaken = Passage::AnyIsOvertaken();
+        if (isOvertaken && !isPaused) return ++refused, E_ABORT;
+        if (isOvertaken)
+            ++onTheWay;
+        else
+            standsAt = time.rtStartTime;
+        if (isPaused) Passage::TellHeld();
+        isFlushing.wait(false);
+        return E_ABORT;
+    }
+    HRESULT PutEnd() override { return S_OK; }
+    void PutFlush(bool begin) override {
+        isFlushing = begin;
+        isFlushing.notify_all();
+    }
+    void EndWaits() override {}
+    void Recall() override {}
+    std::atomic<bool> isPaused{true}, isFlushing{false};
+    std::atomic<int> onTheWay{0}, refused{0};
+    std::atomic<int64_t> standsAt{-1};
+};
+
+TEST(Steering, ThePictureInAPauseFollowsAWheelThatIsFasterThanTheDecoder) {
+    std::latch mayFind(0);
+    PropertyTree tree;
+    const auto output = std::make_shared<PausedOutput>();
+    const auto playback = std::make_shared<Playback>(std::make_unique<FarSource>(mayFind),
+                                                     std::make_shared<ReaderOptions>(tree), output, false);
+    ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
+    playback->SetConnected(true);
+    playback->Play(true);
+    int wheel = 0;
+    const auto turnUntil = [&](const std::atomic<int>& pictures, int count) {
+        while (pictures < count) {
+            playback->SetPosition(wheel += 10, 0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+        while (output->standsAt != wheel * kSecond) std::this_thread::yield();
+    };
+    turnUntil(output->onTheWay, 5);
+    output->isPaused = false;
+    const int before = output->onTheWay;
+    turnUntil(output->refused, 1);
+    EXPECT_EQ(output->onTheWay, before) << "on air only the last position counts";
+    output->PutFlush(true);
     playback->Close();
 }
 
