@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "exchange/ExchangeInterfaces.h"
+#include "exchange/FrameRoute.h"
 #include "foundation/TextTools.h"
 #include "platform/com/Weak.h"
 
@@ -17,6 +18,7 @@ public:
 
     LentSender(IUnknown* sender, ComPtr<IZLink_I> link)
         : link_(std::move(link)),
+          identity_(QueryFor<IUnknown>(sender).Get()),
           sender_(QueryFor<IZSender_I>(sender).Get()),
           source_(QueryFor<IZSource>(sender).Get()),
           name_(PresentName()) {}
@@ -54,6 +56,7 @@ public:
         if (hasEnded_ && flags != eFGT_Remove && !HasItsName_I()) return Z_E_END_OF_MEDIA;
         const HRESULT hr = Ask(source_, &IZSource::SourceFrameGetEx, reader, maxWait, frame, flags);
         if (hr == Z_E_END_OF_MEDIA) hasEnded_ = true;
+        if (frame && *frame) AddToRoute(**frame, identity_);
         return hr;
     }
 
@@ -79,6 +82,7 @@ private:
     }
 
     const ComPtr<IZLink_I> link_;
+    const IUnknown* const identity_;
     IZSender_I* const sender_;    // these two only while it is borrowed
     IZSource* const source_;
     const std::string name_;

@@ -188,16 +188,24 @@ std::string PrefixOf(IUnknown* object) {
     return prefix;
 }
 
-// Whether a target with that prefix plays, by its name, the part or a list that holds it.
+// The prefix that parameters give a target.
+std::string PrefixIn(const char16_t* params, const std::string& otherwise) {
+    const XMLNodePtr given = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(given, ToUtf8(params));
+    return GetNodeAttribute(given, exchange_options::kPrefix.path, otherwise);
+}
+
+// Whether a target with that prefix plays, by its name, the part or a list that holds it. Without `followed` only the
+// part itself counts.
 bool RelaysObject(std::string_view target, const std::string& prefix, IUnknown* part, ListNames* followed) {
     std::string name;
     if (!IsObjectUrl(target, &name)) return false;
-    if (!followed->insert(FoldCase(name)).second) return false;
+    if (followed && !followed->insert(FoldCase(name)).second) return false;
     PropertyTree options;
     WriteOption(options, exchange_options::kPrefix, prefix);
     const SenderList senders(options, nullptr);
     if (const ComPtr<IUnknown> sender = senders.FindHere(name))
-        return IsSameItem(sender.Get(), part) || HoldsObject(sender.Get(), part, followed);
+        return IsSameItem(sender.Get(), part) || (followed && HoldsObject(sender.Get(), part, followed));
     BStr own;    // which the list gets when it starts, if no other program has it
     const ComPtr<IZPlaylist> list = QueryFor<IZPlaylist>(part);
     return list && SUCCEEDED(list.As<IZObject>()->ObjectNameGet(own.Put())) && SenderList::MayMean(name, own.Utf8()) &&
@@ -265,10 +273,11 @@ bool ClosesRing(IUnknown* object, IUnknown* container) {
 }
 
 bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* params, IUnknown* container) {
-    const XMLNodePtr given = XMLParse::CreateNode("param");
-    XMLParse::ParseAttributes(given, ToUtf8(params));
-    return ClosesRing(object, ToUtf8(target), GetNodeAttribute(given, exchange_options::kPrefix.path, PrefixOf(object)),
-                      container);
+    return ClosesRing(object, ToUtf8(target), PrefixIn(params, PrefixOf(object)), container);
+}
+
+bool IsNameOf(IUnknown* list, const char16_t* target, const char16_t* params) {
+    return RelaysObject(ToUtf8(target), PrefixIn(params, {}), list, nullptr);
 }
 
 ComPtr<CCoZItem> LoadItemObject(const XMLNodePtr& element, std::string_view kind, const XMLNodePtr& params,

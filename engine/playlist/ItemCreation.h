@@ -39,6 +39,8 @@ bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr
 bool ClosesRing(IUnknown* object, IUnknown* container);
 // With that target.
 bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* params, IUnknown* container);
+// Whether a target is that list by its own name. Two lists may be each other's background.
+bool IsNameOf(IUnknown* list, const char16_t* target, const char16_t* params);
 
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 // E_INVALIDARG: the container would come to hold itself.

@@ -405,7 +405,9 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
 HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
     if (path.empty() && !order.object) return SetBackground(nullptr, {});
-    if (HoldsObject(ResolveInnerObject(order.object).Get(), list_.owner.Identity())) return E_INVALIDARG;
+    IUnknown* const list = list_.owner.Identity();
+    if (HoldsObject(ResolveInnerObject(order.object).Get(), list) || IsNameOf(list, order.path, order.params))
+        return E_INVALIDARG;
     Item item;
     if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
     return SetBackground(item, path.empty() ? ToUtf8(item->Path()) : path);

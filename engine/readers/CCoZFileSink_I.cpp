@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include "exchange/ExchangeOptions.h"
+#include "exchange/FrameRoute.h"
 #include "exchange/LentSender.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderEnd.h"
@@ -110,12 +111,13 @@ HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio
 // On air we set the sender's pace. Off air its frames are dropped on their way, and it must keep its own.
 HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
-    if (HasComeBack_I(*frame)) return EXCHANGE_S_OFF_AIR;
     const ComPtr<IUnknown> connected = AsConnected(sender);
     const auto lent = hearing_.isOver ? connected.As<IZStandIn_I>() : nullptr;
     if (lent && !lent->HasItsName_I()) return Z_E_END_OF_MEDIA;    // it begins anew under another one
     ComPtr<IZFFrame_I> pushed;
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
+    AddToRoute(*pushed.Get(), QueryFor<IUnknown>(sender).Get());
+    if (HasComeBack_I(*pushed.Get())) return EXCHANGE_S_OFF_AIR;
     SetMark(pushed.Get(), kPushedTag);
     const HRESULT hr = InputPutFrame_I(channel, connected.Get(), pushed.Get());
     const bool ends = hr == Z_E_END_OF_MEDIA || hr == Z_E_PEER_GONE;

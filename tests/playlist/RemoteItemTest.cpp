@@ -217,7 +217,7 @@ TEST(RemoteItem, GoesOnBehindAPauseWithWhatIsSentByThen) {
 TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
     stream_server::Server other(ReadWholeFile(MakeClip({.name = "news.ts", .frames = 200, .firstNumber = 600})));
-    const std::string film = Pictures(0, 49), stream = "duration=2";
+    const std::string film = Pictures(0, 29), stream = "duration=2";
     for (const char* range : {"duration=1", "out=1", "in=1 out=2"}) {
         for (const bool overStream : {false, true}) {
             SCOPED_TRACE(range + std::string(overStream ? " over a stream" : " over a film"));
@@ -948,7 +948,7 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     studio.Add(LongFilm(), Pictures(100, 199));
     OnePass list;
     list.Set("rate_control", "1");
-    list.Add(LongFilm(), Pictures(0, 49));
+    list.Add(LongFilm(), Pictures(0, 29));
     const ComPtr<IZItem> item = list.Add("", "playlist");
     item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
     const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
@@ -973,7 +973,7 @@ TEST(RemoteItem, LeavesThePaceToTheClockWhileItIsOffAir) {
     studio.Set("rate_control", "4");
     studio.Set("object::background", "");
     studio.Set("loop", "false");
-    studio.Add(LongFilm(), Pictures(0, 49));
+    studio.Add(LongFilm(), Pictures(0, 29));
     ASSERT_EQ(studio.Start(), S_OK);
     ZClock clock;
     list.Add("nr://studio that is read");
@@ -1360,6 +1360,7 @@ TEST(RemoteItem, CantPlayItsOwnList) {
         ASSERT_EQ(studio.Start(), S_OK);
         EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, own, now), E_INVALIDARG);
         EXPECT_EQ(item->FileNameSet(own, asNews), E_INVALIDARG);
+        EXPECT_EQ(studio.playlist->PlaylistBackgroundSet(nullptr, own, now, nullptr), E_INVALIDARG);
         relay.Add(c.own, params);
         ASSERT_EQ(relay.Start(), S_OK);
         EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, u"nr://relay ring", now), E_INVALIDARG);
@@ -1382,6 +1383,28 @@ TEST(RemoteItem, CantPlayAListThatPlaysItsOwnFilm) {
         EXPECT_EQ(film.As<IZFile>()->FileNameSet(target, when), E_INVALIDARG) << ToUtf8(when);
     EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(3600, nullptr, target, nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(studio.playlist->PlaylistAdd(nullptr, target), S_OK);
+}
+
+// The other list begins to play this one when it is already what comes next here. Their last picture would go round as
+// fast as the machine allows.
+TEST(RemoteItem, CountsAsSilentWhereItsListPlaysItself) {
+    for (const std::string how : {"", " rate_control=1"}) {
+        SCOPED_TRACE(how);
+        TestList studio, relay;
+        studio.object->ObjectNameSet(u"studio in a late ring");
+        relay.object->ObjectNameSet(u"relay in a late ring");
+        studio.Set("loop", "false");
+        const auto film = studio.Add(LongFilm(), Pictures(0, 49)).As<IZFile>();
+        studio.Add(LongFilm(), Pictures(100, 104));
+        const auto other = relay.Add("red").As<IZFile>();
+        ASSERT_EQ(relay.Start(), S_OK);
+        ASSERT_EQ(studio.Start(), S_OK);
+        const BStr next("change_type=next read_url.max_wait=500" + how), now("read_url.max_wait=600000" + how);
+        ASSERT_EQ(film->FileNameSet(u"nr://relay in a late ring", next), S_OK);
+        ASSERT_EQ(other->FileNameSet(u"nr://studio in a late ring", now), S_OK);
+        studio.record.WaitForEvent("EOL");
+        EXPECT_LT(studio.FramesBetween("start", "EOL"), 100);
+    }
 }
 
 // Without a check at the add.
