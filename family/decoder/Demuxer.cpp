@@ -1174,6 +1174,7 @@ void Demuxer::Rewind(Beginning then) { RequestSeek({kNoTime, 0, then}); }
 void Demuxer::RequestSeek(const SeekTo& to) {
     Hold hold(lock_);
     seek_ = to;
+    soughtTo_ = to.time;
     Clear();
     isSearching_ = true;
     Command();
@@ -1186,11 +1187,12 @@ void Demuxer::FindStart(const SeekTo& to) {
         if (ReadToKey(kEndOfTime, true) == Search::Ended) End();
         return Found();
     }
+    int64_t time = to.time;
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
-        bool fromStart = to.time - back <= Info()->start;
-        if (!Jump(to.time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
+        bool fromStart = time - back <= Info()->start;
+        if (!Jump(time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
         if (!isNetwork_ && wasBroken_) return End();    // else it would go on where it stands
-        switch (ReadToKey(to.time, fromStart)) {
+        switch (ReadToKey(time, fromStart)) {
             case Search::Cancelled:
                 return;
             case Search::Found:
@@ -1198,6 +1200,7 @@ void Demuxer::FindStart(const SeekTo& to) {
             default:
                 if (fromStart || (!isNetwork_ && wasBroken_)) return End();
         }
+        if (file_ && file_->HasGrown() && lastByte_ >= 0) time = std::min(time, lastTime_);    // there it ends by now
         Hold hold(lock_);
         Clear();
     }
@@ -1409,11 +1412,16 @@ ReadStatus Demuxer::Read(int streamIndex, MediaPacket* packet, int64_t until) {
             if (bytes_ > kMaxBytesWaiting && streamIndex != main_) return ReadStatus::Nothing;
         }
         if (IsLate(until)) return ReadStatus::Nothing;
+        const bool isBefore = file_ && streamIndex == main_ && soughtTo_ > queues_[streamIndex].shownTo;
+        if (isBefore && !isSearching_ && file_->AwaitsMore()) {
+            soughtTo_ = kNoTime;
+            return ReadStatus::Nothing;
+        }
         queues_[streamIndex].until = until;
         queues_[streamIndex].isStarving = true;
         wanted_.notify_all();
         const Steps::WaitsForData waits;
-        if (leavesOutLate_)
+        if (leavesOutLate_ || isBefore)
             arrived_.wait_for(hold, kTryAgain);
         else
             arrived_.wait(hold);

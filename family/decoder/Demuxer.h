@@ -81,6 +81,7 @@ public:
 
     // The next packet of a stream. It waits for one, but not when all that was read is later than `until`, nor for
     // pictures while a live feed sends only its sound, nor for what isn't selected any more.
+    // Nothing, once, from the main stream: a recording that is still being written ends before the time of the seek.
     // Each stream may be read by a thread of its own, while no other thread seeks or reconnects.
     ReadStatus Read(int streamIndex, MediaPacket* packet, int64_t until = kNoTime) override;
     bool IsSilent(int streamIndex) override;
@@ -309,6 +310,7 @@ private:
     bool isDropping_ GUARDED_BY(lock_) = false;    // up to the next key frame
     SenderPace pace_ GUARDED_BY(lock_);
     std::optional<SeekTo> seek_ GUARDED_BY(lock_);
+    int64_t soughtTo_ GUARDED_BY(lock_) = kNoTime;    // by the last one; no time once the file's end was told for it
     bool reconnect_ GUARDED_BY(lock_) = false;
     HRESULT connected_ GUARDED_BY(lock_) = S_OK;
     Rates read_ GUARDED_BY(lock_){};            // bytes, all that came

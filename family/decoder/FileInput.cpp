@@ -193,7 +193,9 @@ bool FileInput::WaitForMore() {
         const int64_t shortest = disk_->grew ? maxWait_ : std::min(maxWait_, kWriterPause);
         const int64_t longest = isAhead_ && !isAwaited_() ? std::max(shortest, kLongestPause) : shortest;
         if (ProcessClock().GetTime() - disk_->changed >= longest) return false;
+        awaitsMore_ = true;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        awaitsMore_ = false;
     }
     return false;
 }

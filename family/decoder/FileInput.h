@@ -2,6 +2,7 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <atomic>
 #include <functional>
 #include <future>
 #include <map>
@@ -63,6 +64,7 @@ public:
     bool Grows();          // it has, and did so a moment ago
     bool IsRewritten();    // the same: another program has put other content into it, and not only more
     void LookAnew();       // as long as a healthy disk takes
+    bool AwaitsMore() const { return awaitsMore_; }    // a read has all that was written, and waits for the recorder
 
 private:
     struct OnDisk;
@@ -97,6 +99,7 @@ private:
     bool watchesContent_ = false, isOverwritten_ = false;
     int64_t maxWait_ = 0;
     bool isAhead_ = false;
+    std::atomic<bool> awaitsMore_{false};
     std::map<int64_t, int64_t> holes_;    // parts that a healthy disk can't read: where each ends and begins
     int64_t longestError_ = kSecond;      // before Endure was called: in the opening
     int64_t errorTime_ = 0, countedTo_ = 0;

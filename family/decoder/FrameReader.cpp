@@ -86,7 +86,9 @@ HRESULT FrameReader::Start(const SeekTarget& seek) {
     builder_.Restart();
     before_ = seek.isNeighbour ? seek.time : seek.time + kEarly + 1;
     latestEnd_ = seek.isReverse && seek.isNeighbour ? seek.time : kEndOfTime;
-    beginsWithOwn_ = seek.keysOnly && spans_.HasPictures() && !demuxer_.IsNetwork();
+    // Backwards also where the position may lie behind the end of a recording that is still being written.
+    const bool mayBeBehind = seek.isReverse && !seek.isNeighbour && demuxer_.File() && demuxer_.File()->HasGrown();
+    beginsWithOwn_ = (seek.keysOnly || mayBeBehind) && spans_.HasPictures() && !demuxer_.IsNetwork();
     standing_.reset();
     key_.reset();
     return seek.isReverse ? S_OK : StartSpans({.time = seek.time, .lead = seek.lead, .keysOnly = false});

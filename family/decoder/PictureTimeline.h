@@ -39,6 +39,7 @@ public:
     void Open(const MediaStream* stream, bool isLive = false);
     // After a seek: the first span is the one that contains `wanted`.
     void Restart(int64_t wanted, bool keysOnly);
+    void SeekBack(int64_t wanted) { wanted_ = std::min(wanted_, wanted); }    // on the way to a later one
     void DropPictures();
     void DropHeld();    // if there is a newer one
 

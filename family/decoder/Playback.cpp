@@ -517,9 +517,10 @@ bool Playback::DropFrame() {
     return true;
 }
 
-// A stream on air has sent nothing for so long that all frames are used up.
+// A stream on air has sent nothing for so long that all frames are used up, or a recording plays faster than it grows.
 bool Playback::IsStarving() {
-    return ready_.empty() && place_.isShown && CanDeliver() && !IsExhausted() && source_->IsNetwork();
+    return ready_.empty() && place_.isShown && CanDeliver() && !IsExhausted() &&
+           (source_->IsNetwork() || source_->Status().grows);
 }
 
 void Playback::CountSilence() {

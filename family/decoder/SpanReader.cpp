@@ -370,6 +370,14 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     return SUCCEEDED(hr) ? ReadStatus::Ok : hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
 }
 
+// The position lies behind all that has been recorded by now: that goes on from its last picture.
+void SpanReader::GoToNewest() {
+    const int64_t end = demuxer_.EndOf(static_cast<int>(stream_ - info_->streams.data()));
+    const int64_t newest = end - timeline_.FrameDuration();
+    timeline_.SeekBack(newest - origin_);
+    video_->ShowFrom(newest);
+}
+
 // What comes next from the buffer is far away.
 bool SpanReader::IsBeforeSilence(int64_t time) const {
     return demuxer_.NextTime(static_cast<int>(stream_ - info_->streams.data())) > origin_ + time + kMostInWork;
@@ -394,7 +402,11 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
         const ReadStatus status = ReadPicture(until);
         if (status == ReadStatus::Ok) continue;
         if (status == ReadStatus::Nothing) {
-            if (!demuxer_.IsNetwork()) return status;
+            if (!demuxer_.IsNetwork() && until != kNoTime) return status;
+            if (!demuxer_.IsNetwork()) {
+                GoToNewest();
+                continue;
+            }
             if (!sound_.HasSound() && timeline_.HoldsNew()) {
                 timeline_.GiveNew(span);
                 return ReadStatus::Ok;

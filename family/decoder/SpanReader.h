@@ -67,6 +67,7 @@ private:
     void ShowCover();
 
     ReadStatus ReadPicture(int64_t until);
+    void GoToNewest();
     void PutCounted(DecodedPicture decoded);
     bool IsBeforeSilence(int64_t time) const;
 

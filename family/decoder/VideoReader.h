@@ -27,6 +27,7 @@ public:
 
     // After a seek of the demuxer. Pictures before `showFrom` may be missing; with `keysOnly` all but key frames.
     void Restart(int64_t showFrom, bool keysOnly);
+    void ShowFrom(int64_t time) { showFrom_ = time; }    // after all, on the way there
 
     // Nothing: the source has no packet just now, or none for the time up to `until`. With `waits` false also when a
     // feed has sent none for a moment.

@@ -11,14 +11,14 @@ namespace {
 // Six seconds, of which two are there when the list opens them. The rest comes soon after that.
 struct Recording {
     // Byte by byte until this list shows it.
-    void GoOnFor(OnePass& list) {
-        recorder = std::jthread([this, &list] {
+    void GoOnFor(OnePass& list, std::chrono::milliseconds pause = std::chrono::milliseconds(1)) {
+        recorder = std::jthread([this, &list, pause] {
             std::ofstream file(path, std::ios::binary | std::ios::app);
             for (size_t at = film.size() / 3; at < film.size();) {
                 const size_t step = list.record.Frames().empty() ? 1 : film.size() / 500;
                 file << film.substr(at, step) << std::flush;
                 at += step;
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                std::this_thread::sleep_for(pause);
             }
         });
     }
@@ -66,4 +66,16 @@ TEST(GrowingFile, IsAsLongAsItIsByNow) {
         EXPECT_NEAR(offset + 0.2, lists[i].Duration(), 0.01);
         ++i;
     }
+}
+
+// As operators get to what is being recorded just now.
+TEST(GrowingFile, APositionBehindItsEndLeadsToItsNewestPicture) {
+    OnePass list;
+    Recording recording;
+    list.Set("rate_control", "1");
+    recording.GoOnFor(list, std::chrono::milliseconds(12));    // as fast as it plays
+    list.Add(recording.path, "read_file.max_wait=2000");
+    AtPicture(list, 10, [&] { list.playlist->PlaylistPosSet(-1, 5, 0); });
+    // Else it stands until picture 125 is there.
+    EXPECT_THAT(list.Play(), testing::MatchesRegex("0-10 [4-9][0-9]-149"));
 }
