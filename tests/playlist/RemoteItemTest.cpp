@@ -217,7 +217,7 @@ TEST(RemoteItem, GoesOnBehindAPauseWithWhatIsSentByThen) {
 TEST(RemoteItem, PlaysAsNewsForItsWholeRange) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "range.ts", .frames = 200, .firstNumber = 300})));
     stream_server::Server other(ReadWholeFile(MakeClip({.name = "news.ts", .frames = 200, .firstNumber = 600})));
-    const std::string film = Pictures(0, 29), stream = "duration=2";
+    const std::string film = Pictures(0, 49), stream = "duration=2";
     for (const char* range : {"duration=1", "out=1", "in=1 out=2"}) {
         for (const bool overStream : {false, true}) {
             SCOPED_TRACE(range + std::string(overStream ? " over a stream" : " over a film"));
@@ -948,7 +948,7 @@ TEST(RemoteItem, ComesBackToTheNestedListThatItBegins) {
     studio.Add(LongFilm(), Pictures(100, 199));
     OnePass list;
     list.Set("rate_control", "1");
-    list.Add(LongFilm(), Pictures(0, 29));
+    list.Add(LongFilm(), Pictures(0, 49));
     const ComPtr<IZItem> item = list.Add("", "playlist");
     item.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
     const ComPtr<IZPlaylist> nested = item.As<IZPlaylist>();
@@ -973,7 +973,7 @@ TEST(RemoteItem, LeavesThePaceToTheClockWhileItIsOffAir) {
     studio.Set("rate_control", "4");
     studio.Set("object::background", "");
     studio.Set("loop", "false");
-    studio.Add(LongFilm(), Pictures(0, 29));
+    studio.Add(LongFilm(), Pictures(0, 49));
     ASSERT_EQ(studio.Start(), S_OK);
     ZClock clock;
     list.Add("nr://studio that is read");
