@@ -796,7 +796,7 @@ TEST(PlaylistRelay, EndsOnTimeWhileTheOthersLastPictureStands) {
         TestList cam;
         cam.Set("rate_control", "3");
         cam.Add(LongFilm());
-        AtPicture(cam, 10, [&] { isOver.wait(); });
+        AtPicture(cam, 24, [&] { isOver.wait(); });
         ASSERT_EQ(cam.Start(), S_OK);
 
         OnePass list;
