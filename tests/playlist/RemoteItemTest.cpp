@@ -1081,7 +1081,7 @@ TEST(RemoteItem, FollowsTheFilmThatEndsWhileAPositionAwaitsIt) {
         feed.isWanted.count_down();
         EXPECT_EQ(position.get(), S_OK);
         waitForPictures(300, 8);
-        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9( 3[0-9]+)? 3[0-9]+-3[0-9]+"));
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-9 3[0-9]+-3[0-9]+"));
     }
 }
 
