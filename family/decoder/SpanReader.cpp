@@ -402,8 +402,8 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
         const ReadStatus status = ReadPicture(until);
         if (status == ReadStatus::Ok) continue;
         if (status == ReadStatus::Nothing) {
-            if (!demuxer_.IsNetwork() && until != kNoTime) return status;
             if (!demuxer_.IsNetwork()) {
+                if (until != kNoTime) return status;
                 GoToNewest();
                 continue;
             }

@@ -79,16 +79,23 @@ struct FlushedOutput final : FrameOutput {
     std::atomic<int> frames{0}, ended{0};
 };
 
+void Play(std::unique_ptr<MediaSource> source, PropertyTree& tree, const std::shared_ptr<FrameOutput>& output,
+          std::shared_ptr<Playback>* started) {
+    const auto playback =
+        std::make_shared<Playback>(std::move(source), std::make_shared<ReaderOptions>(tree), output, false);
+    ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
+    playback->SetConnected(true);
+    playback->Play(true);
+    *started = playback;
+}
+
 // What receives the frames sends none in a flush, not even the last one again.
 TEST(Steering, AFlushDoesNotLastUntilThePlaceIsFound) {
     std::latch mayFind(1);
     PropertyTree tree;
     const auto output = std::make_shared<FlushedOutput>();
-    const auto playback = std::make_shared<Playback>(std::make_unique<SlowSource>(mayFind),
-                                                     std::make_shared<ReaderOptions>(tree), output, false);
-    ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
-    playback->SetConnected(true);
-    playback->Play(true);
+    std::shared_ptr<Playback> playback;
+    ASSERT_NO_FATAL_FAILURE(Play(std::make_unique<SlowSource>(mayFind), tree, output, &playback));
     while (output->frames == 0) std::this_thread::yield();
     playback->SetPosition(1000, 0);
     while (output->ended == 0) std::this_thread::yield();
@@ -146,11 +153,8 @@ TEST(Steering, ThePictureInAPauseFollowsAWheelThatIsFasterThanTheDecoder) {
     std::latch mayFind(0);
     PropertyTree tree;
     const auto output = std::make_shared<PausedOutput>();
-    const auto playback = std::make_shared<Playback>(std::make_unique<FarSource>(mayFind),
-                                                     std::make_shared<ReaderOptions>(tree), output, false);
-    ASSERT_EQ(playback->Open(Playback::Deadline::max()), S_OK);
-    playback->SetConnected(true);
-    playback->Play(true);
+    std::shared_ptr<Playback> playback;
+    ASSERT_NO_FATAL_FAILURE(Play(std::make_unique<FarSource>(mayFind), tree, output, &playback));
     int wheel = 0;
     const auto turnUntil = [&](const std::atomic<int>& pictures, int count) {
         while (pictures < count) {

@@ -769,6 +769,14 @@ void StartStudio(TestList& studio, const char16_t* name) {
     ASSERT_EQ(studio.Start(), S_OK);
 }
 
+// The studio is its background, by name.
+void PlayBehind(TestList& list, TestList& studio, const std::u16string& name, ComPtr<IZItem>* background) {
+    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, name.c_str()));
+    const std::u16string path = u"nolvaret://" + name;
+    ASSERT_EQ(list.playlist->PlaylistBackgroundSet(nullptr, path.c_str(), nullptr, background->Put()), S_OK);
+    list.Set("rate_control", "1");
+}
+
 TEST(RemoteItem, IsOpenOnlyWhereItComesNext) {
     TestList studio, list;
     ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio several times"));
@@ -822,12 +830,8 @@ TEST(RemoteItem, LeavesItsPlaceAsTheBackgroundToBarsWhenItIsLostOffAir) {
 
 TEST(RemoteItem, ComesBackAsTheBackgroundWhileAFilmIsOnAir) {
     TestList studio, list;
-    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio that comes back"));
     ComPtr<IZItem> background;
-    ASSERT_EQ(
-        list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://studio that comes back", nullptr, background.Put()),
-        S_OK);
-    list.Set("rate_control", "1");
+    ASSERT_NO_FATAL_FAILURE(PlayBehind(list, studio, u"studio that comes back", &background));
     list.Add("red", "loop=true");
     ASSERT_EQ(list.object->ObjectStart(nullptr), S_OK);
     list.record.WaitUntil([](auto& entries) { return entries.back().number >= 0; });
@@ -848,12 +852,8 @@ TEST(RemoteItem, ComesBackAsTheBackgroundWhileAFilmIsOnAir) {
 // It is looked for every half second while a film is on air, and once more when the list stops.
 TEST(RemoteItem, IsTheBackgroundWithNoBarsBeforeItWhenItIsBackAtTheStop) {
     TestList studio, list;
-    ASSERT_NO_FATAL_FAILURE(StartStudio(studio, u"studio that reloads"));
     ComPtr<IZItem> background;
-    ASSERT_EQ(
-        list.playlist->PlaylistBackgroundSet(nullptr, u"nolvaret://studio that reloads", nullptr, background.Put()),
-        S_OK);
-    list.Set("rate_control", "1");
+    ASSERT_NO_FATAL_FAILURE(PlayBehind(list, studio, u"studio that reloads", &background));
     list.Add(LongFilm());
     ASSERT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(list.record.Frames().size() + 5);
