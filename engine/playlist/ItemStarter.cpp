@@ -638,7 +638,11 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
     const bool closes =
         item->Record()->use.IsClosing() && !IsRemote(item) && !IsDeliveringThread(item->InnerObject().Get());
     if (item->IsLiveItem()) return Readiness::Ready;
-    if (!IsOpening(item) && !closes && IsOpen(item)) return LacksDisk(item) ? Readiness::Failed : Readiness::Ready;
+    const bool isOpening = IsOpening(item);    // it may have begun to play, and its disk fallen silent behind that
+    if (!closes && (!isOpening || item->Phase() == ePP_Running) && IsOpen(item)) {
+        if (LacksDisk(item)) return Readiness::Failed;
+        if (!isOpening) return Readiness::Ready;
+    }
     return IsRemote(item) ? Readiness::Missing : opening.HasFailed() ? Readiness::Failed : Readiness::Closed;
 }
 
