@@ -1,6 +1,7 @@
 #include "family/decoder/SoundStream.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -20,6 +21,8 @@ namespace {
 // Times in files are rounded, or wander a little. So far the samples just follow each other, unless another stream
 // begins: it would stay that far beside its pictures.
 constexpr int64_t kMaxDrift = 20 * kMillisecond;
+// Times that wander farther away are followed: the sound's clock is slower or faster than that of the pictures.
+constexpr int64_t kLikelyDrift = 8 * kMillisecond;
 
 AVSampleFormat FormatFor(const Z_AUD_PROPS& format) {
     switch (InterleavedType(format)) {
@@ -73,6 +76,8 @@ void SoundStream::Restart() {
     end_ = kNoTime;
     toSkip_ = 0;
     beginsAt_ = counted_ = kNoTime;
+    late_ = 0;
+    follows_ = false;
     isDrained_ = hasFadedOut_ = false;
     heard_ = {};
     copiedTo_ = 0;
@@ -204,6 +209,7 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
         if (begins) beginsAt_ = kNoTime;
         if (begins || end_ == kNoTime || std::abs(told - end_) > av_rescale(kMaxDrift, format_.nSamplesPerSec, kSecond))
             at = told;
+        Follow(told - at, frame.nb_samples);
     }
     if (at == kNoTime) at = 0;
     // Sound that came already isn't played twice. What follows it keeps its place, too.
@@ -224,6 +230,14 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
         std::memcpy(block.samples.data(), output + first, block.samples.size());
     if (source_.IsNetwork()) Join(&block, before, begins);
     blocks_.push_back(std::move(block));
+}
+
+// Spreads what is missing or left over, so that nobody hears it.
+void SoundStream::Follow(int64_t late, int samples) {
+    const int rate = format_.nSamplesPerSec;
+    late_ += (static_cast<double>(late) - late_) * std::min(1.0, double(samples) / fromRate_);
+    follows_ |= std::abs(late_) > static_cast<double>(av_rescale(kLikelyDrift, rate, kSecond));
+    if (follows_) swr_set_compensation(resampler_.get(), static_cast<int>(std::lround(late_ / 2)), rate);
 }
 
 // What doesn't follow the sound before it, or comes when that has faded out already, begins as it would have gone on.

@@ -55,6 +55,7 @@ private:
     Filling FindFilling(const AVFrame& frame);
     bool Configure(const AVFrame& frame);
     void Append(const AVFrame& frame, const Filling& filling);
+    void Follow(int64_t late, int samples);
     ZAudioBuffer2 FadeOut(int64_t end, int64_t heard);
     void Join(Block* block, int64_t end, bool begins);
     int64_t PlaceOf(const AVFrame& frame, int64_t time) const;
@@ -77,6 +78,8 @@ private:
     int64_t beginsAt_ = kNoTime;    // another stream, whose first frame hasn't come yet
     int64_t counted_ = kNoTime;     // the next packet's time if it tells none, in the stream's own unit
     int64_t tooEarly_ = 0;          // by so many samples such times are
+    double late_ = 0;               // so many samples its sound lies before the told times, over the last second
+    bool follows_ = false;
     bool isDrained_ = false;
     std::deque<Block> blocks_;
     // Of a feed, whose sound may stop and go on at any time.

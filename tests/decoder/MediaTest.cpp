@@ -733,6 +733,23 @@ TEST(Media, JoinedSoundMayHaveAnotherRate) {
         }
 }
 
+// As from an encoder whose sound card has a clock of its own.
+TEST(Media, SoundThatRunsTooSlowlyOrTooFastHasNoClicks) {
+    for (const char* name : {"drift.ts", "drift.mkv"})
+        for (const char* pace : {"1.002", "0.998"}) {
+            SCOPED_TRACE(name + std::string(" ") + pace);
+            const std::string tone = "-af \"aeval='0.3*sin(2764*t)':c=same,asetpts=PTS*" + std::string(pace) + "\" ";
+            Player player(MakeClip({.name = name, .frames = 30 * 25, .sound = tone + "-c:a aac"}));
+            player.receiver->keepsSound = true;
+            player.PlayToEnd();
+            const std::vector<int16_t>& sound = player.receiver->sound;
+            int steepest = 0;
+            for (size_t i = 48000; i + 2 * 48000 < sound.size(); i += 2)
+                steepest = std::max(steepest, std::abs(sound[i] - 2 * sound[i - 2] + sound[i - 4]));
+            EXPECT_LT(steepest, 60);
+        }
+}
+
 TEST(Media, BrokenFilesPlayToTheirEnd) {
     std::string film = ReadWholeFile(MakeClip({.name = "long.ts",
                                                .frames = 500,
