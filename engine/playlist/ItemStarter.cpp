@@ -768,13 +768,12 @@ private:
     ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
 };
 
-// What the list comes to behind this item. A command may lead it elsewhere, unless it comes in its turn before its
-// time.
+// What the list comes to behind this item. Out of its turn a command leads it elsewhere before its start time, too.
 Item ItemStarter::FindNext(const Item& item, bool inTurn) const {
-    if (item && item->IsCommand() && !(inTurn && list_.scheduler.UntilStart(item.Get()) > 0))
-        if (Item goal = list_.position.GoalOf(item)) return goal;
     ListHold hold(list_.locks, LockMode::Read, "FindNext");
-    return hold && item ? list_.next.FindFollowing(item) : Item();
+    if (!hold || !item) return nullptr;
+    const std::optional<Item> goal = inTurn || !item->IsCommand() ? std::nullopt : list_.position.GoalOf(item);
+    return goal ? *goal : list_.next.FindFollowing(item);
 }
 
 void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {

@@ -139,14 +139,20 @@ bool ListPosition::CatchesRewind(const Item& command, double time) const {
     return place && place->index < 0 && place->time > time - kMargin;
 }
 
-Item ListPosition::GoalOf(const Item& command) const {
+std::optional<Item> ListPosition::GoalOf(const Item& command) const {
     const double time = ToSeconds(command->ListOffset());
     const std::optional<ListPlace> place = CatchesRewind(command, time) ? std::nullopt : PlaceOf(command, time);
-    ListHold hold(list_.locks, LockMode::Read, "GoalOf");
-    if (!hold || !place || (place->index < 0 && ToRefTime(place->time) >= list_.items.Duration())) return nullptr;
-    const ItemTime wanted = place->index >= 0 ? ItemTime{list_.items.At(place->index), 0}
-                                              : FindItemAt(ToRefTime(std::max(place->time, 0.0)));
-    return FindGoal(wanted).item;
+    if (!place) return std::nullopt;
+    if (place->index >= 0) return FindGoal({list_.items.At(place->index), 0}).item;
+    double inPass = std::max(place->time, 0.0);
+    TakePasses(list_, &inPass);
+    if (IsOverEnd(inPass)) return list_.items.FindNextPlayable(list_.items.LastOfPass(), list_.IsLoop());
+    return FindGoal(FindItemAt(ToRefTime(inPass))).item;
+}
+
+// A command that leads there lets the list end, or begin again: at its last picture the same one would follow.
+bool ListPosition::IsOverEnd(double time) const {
+    return list_.owner.PlaybackRate() < 0 ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
 }
 
 void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
@@ -217,11 +223,8 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     list_.owner.Output().ForgetSteps_I();
-    // A command that skips over the end lets the list end, or begin again: at its last picture the same one would
-    // follow.
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
-    const bool isOverEnd = isBackwards ? ToRefTime(time) <= 0 : ToRefTime(time) >= list_.items.Duration();
-    const bool isSkipped = !object && isOverEnd && list_.next.CommandPlace();
+    const bool isSkipped = !object && IsOverEnd(time) && list_.next.CommandPlace();
     if (isSkipped) {
         list_.next.GoBehindLast();
         list_.play.PassOverTo(list_.items.LastOfPass());

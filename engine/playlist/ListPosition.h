@@ -32,8 +32,8 @@ public:
 
     HRESULT OpenBeginning();    // the same before GoToBeginning
 
-    // Where this command would take the list now. None: on from there.
-    ItemList::Item GoalOf(const ItemList::Item& command) const;
+    // Where this command would take the list now. Empty: to its end. None: on from there. With either lock of the list.
+    std::optional<ItemList::Item> GoalOf(const ItemList::Item& command) const;
 
     // Whether a command that lies at this time leads ahead while the list plays backwards, which would come to it again
     // and again.
@@ -71,6 +71,7 @@ public:
     int64_t WhereLeft();
 
 private:
+    bool IsOverEnd(double time) const;
     std::optional<ListPlace> PlaceOf(const ItemList::Item& command, double time) const;
     struct ItemTime {
         ItemList::Item item;

@@ -515,6 +515,8 @@ bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
 
 Item NextItem::FindFollowing(const Item& item) const {
     if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
+    if (item && item->IsCommand() && list_.scheduler.WillRun(item.Get()))
+        if (const std::optional<Item> goal = list_.position.GoalOf(item)) return *goal;
     const Item next = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
     return unscheduled ? unscheduled : next;

@@ -81,8 +81,9 @@ public:
     // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
     // now may have changed it. A step of its own, if so.
     void ReviewNext();
-    // Which entry plays behind this one, for all who ask what comes: one that will be passed over until its start time
-    // isn't meant. Empty: the list ends. With either lock of the list.
+    // Which entry plays behind this one, for all who ask what comes: behind a command that moves the list the one to
+    // which it leads. One that will be passed over until its start time isn't meant. Empty: the list ends. With either
+    // lock of the list.
     ItemList::Item FindFollowing(const ItemList::Item& item) const;
     // The film that plays next, also behind commands, or behind the list's end what its next start begins with: that is
     // kept ready, and named to clients. A command only if there is nothing else.

@@ -117,6 +117,12 @@ bool Scheduler::IsDue(IZItem* item) {
     return entries_.IsDue(item, now);
 }
 
+bool Scheduler::WillRun(IZItem* item) {
+    Hold hold(lock_);
+    const int64_t now = Now();
+    return entries_.WillRun(item, now);
+}
+
 bool Scheduler::TakeRun(IZItem* item) {
     Hold hold(lock_);
     const int64_t now = Now();

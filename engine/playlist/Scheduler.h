@@ -50,9 +50,10 @@ public:
     HRESULT RemoveTasks(int32_t index, int32_t extraCount);
 
     int64_t Time();                      // now, on the clock by which the entries run
-    int64_t UntilStart(IZItem* item);    // these six: see Timetable
+    int64_t UntilStart(IZItem* item);    // these seven: see Timetable
     int64_t StartMoment(IZItem* item);
     bool IsDue(IZItem* item);
+    bool WillRun(IZItem* item);
     bool TakeRun(IZItem* item);
     void LeaveRun(IZItem* item);
     void LeaveTurn(IZItem* item);

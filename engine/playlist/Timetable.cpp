@@ -168,6 +168,16 @@ bool Timetable::IsDue(IZItem* item, int64_t now) {
     return entry && entry->due <= now && coming_.contains(entry->due);
 }
 
+bool Timetable::WillRun(IZItem* item, int64_t now) {
+    const ScheduleEntry* entry = Find(item);
+    if (!entry || IsDue(item, now)) return true;
+    const int64_t left = UntilStart(item, now);
+    if (left > 0 && !(entry->start.leader && left < kMoment)) return false;
+    const bool comes = coming_.contains(entry->due);
+    const int64_t time = comes && left == 0 ? entry->due - kDay : entry->due;    // a day ago, when that has passed
+    return entry->ranAt == kNoTime || entry->ranAt <= time - kMoment;
+}
+
 bool Timetable::TakeRun(IZItem* item, int64_t now) {
     ScheduleEntry* entry = Find(item);
     if (!entry) return true;
@@ -175,13 +185,9 @@ bool Timetable::TakeRun(IZItem* item, int64_t now) {
         Take(item, now);
         return true;
     }
-    const int64_t left = UntilStart(item, now);
-    if (left > 0 && !(entry->start.leader && left < kMoment)) return false;
-    const bool comes = coming_.contains(entry->due);
-    const int64_t time = comes && left == 0 ? entry->due - kDay : entry->due;    // a day ago, when that has passed
-    if (entry->ranAt != kNoTime && entry->ranAt > time - kMoment) return false;
+    if (!WillRun(item, now)) return false;
     entry->CountRun(now);
-    entry->last = PassedTime(*entry, comes);
+    entry->last = PassedTime(*entry, coming_.contains(entry->due));
     if (const ScheduleEntry* leader = Find(entry->start.leader)) {
         entry->round = leader->round;
         PlanAgain({*entry}, now);

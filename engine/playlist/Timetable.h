@@ -93,8 +93,10 @@ public:
     // The moment at which the item's own start time comes, or has just come; 0 without one.
     int64_t StartMoment(IZItem* item, int64_t now);
     bool IsDue(IZItem* item, int64_t now);    // its time has come, and it is still to run
-    // The list has come to this command: whether it is to run now. It runs once for each of its times, here or by the
+    // Whether this command is to run when the list comes to it. It runs once for each of its times, here or by the
     // clock; one without an entry always runs.
+    bool WillRun(IZItem* item, int64_t now);
+    // The same now that the list has come to it, and counts that run.
     bool TakeRun(IZItem* item, int64_t now);
     // The time of this command has come, but it is to run when the list comes to it.
     void LeaveRun(IZItem* item);

@@ -348,6 +348,35 @@ TEST(PlaylistNext, IsToldWithTheSwitch) {
     }
 }
 
+// And is open by then, though another film lies behind the command.
+TEST(PlaylistNext, IsWhereACommandLeads) {
+    const Z_DATETIME oneDay{2200, 1, 1, 0, 0, 0, 0};
+    const struct {
+        const char *command, *param;
+        size_t film;
+        bool isTimed = false;    // then the list passes it over
+    } cases[] = {{"loop", "2", 0},       {"loop", "9", 0},      {"loop", "1", 1},
+                 {"loop", "2", 2, true}, {"seek_list", "0", 0}, {"skip", "-0.8", 0},
+                 {"skip", "0.4", 3},     {"skip", "9", 0},      {"gain", "-6", 2}};
+    for (const auto& [name, param, film, isTimed] : cases) {
+        SCOPED_TRACE(std::string(name) + " " + param + (isTimed ? ", at its time" : ""));
+        OnePass list;
+        std::vector<ComPtr<IZItem>> films;
+        for (int first : {0, 20, 40, 60}) films.push_back(list.Add(LongFilm(), Pictures(first, first + 9)));
+        int32_t index = 2;
+        ComPtr<IZItem> command, next;
+        list.playlist->PlaylistCommandAdd(BStr(name), BStr(param), nullptr, &index, command.Put());
+        if (isTimed) command->ItemStartTimeSet(&oneDay, eZST_Specified);
+        AtPicture(list, 24, [&] {
+            list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, next.Put());
+            if (next == films[film]) WaitUntilOpen(next);
+            list.playlist->PlaylistRemove(command.Get());
+        });
+        EXPECT_EQ(list.Play(), "0-9 20-29 40-49 60-69");
+        EXPECT_EQ(next, films[film]);
+    }
+}
+
 TEST(PlaylistNext, IsTheSameItemWhileAFilmIsQueuedInIt) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
