@@ -17,6 +17,25 @@ struct Place {
     ScheduleEntry entry;
 };
 
+// Whether an automatic item comes: it interrupts nothing once another one with a start time of its own has come.
+class Runs {
+public:
+    bool Includes(const ScheduleEntry& entry, int64_t moment) {
+        const StartTime& start = entry.start;
+        const bool isFilm = start.kind == StartTime::Item && !start.isCommand;
+        if (isFilm) {
+            began_ = moment;
+            leaders_.clear();
+        }
+        if (start.kind == StartTime::Item) leaders_.push_back(entry.item.Get());
+        return !start.leader || moment <= began_ || std::ranges::find(leaders_, start.leader) != leaders_.end();
+    }
+
+private:
+    int64_t began_ = INT64_MAX;
+    std::vector<IZItem*> leaders_;
+};
+
 HRESULT GiveOut(const std::optional<ScheduleEntry>& entry, Z_DATETIME* time, BSTR* command, IZItem** task) {
     if (command) *command = nullptr;
     if (task) *task = nullptr;
@@ -58,10 +77,11 @@ HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DAT
     return ComCall([&] {
         const auto wanted = static_cast<size_t>(std::max(index, 0));
         std::vector<Place> coming;    // with all of the wanted one's time
+        Runs runs;
         for (const ScheduleEntry& entry : List().scheduler.Coming(!allTasks)) {
             Place place{.moment = entry.due / kMillisecond, .entry = entry};
             if (coming.size() > wanted && place.moment != coming[wanted].moment) break;
-            if (!List().scheduledStarts.WillPlay(entry)) continue;
+            if (!List().scheduledStarts.WillPlay(entry) || !runs.Includes(entry, place.moment)) continue;
             entry.item->ItemPosGet(nullptr, &place.index);
             coming.push_back(std::move(place));
         }

@@ -84,6 +84,20 @@ TEST_F(Schedule, GivesEveryItemItsStartTime) {
     EXPECT_EQ(Coming(), "[16:00:00 stays]");
 }
 
+TEST_F(Schedule, NamesNoAutomaticStartThatAnotherItemComesBefore) {
+    for (const char* color : {"red", "blue", "green", "white"})
+        Add(color, "out=10")->ItemStartTimeSet(nullptr, eZST_Auto);
+    ComPtr<IZItem> red, green, command;
+    playlist->PlaylistGetByIndex(0, nullptr, nullptr, red.Put());
+    playlist->PlaylistGetByIndex(2, nullptr, nullptr, green.Put());
+    playlist->PlaylistCommandAdd(u"gain", u"0", nullptr, nullptr, command.Put());
+    StartAt(red, "13:00:00");
+    StartAt(command, "13:00:02");    // which leaves red on air
+    EXPECT_EQ(Coming(), "[13:00:00 red][13:00:02 gain][13:00:10 blue][13:00:20 green][13:00:30 white]");
+    StartAt(green, "13:00:04");
+    EXPECT_EQ(Coming(), "[13:00:00 red][13:00:02 gain][13:00:04 green][13:00:14 white]");
+}
+
 // Its length stays that of the film.
 TEST_F(Schedule, AnAutomaticStartCountsTheTimeThatAFilmTakesAtItsOwnRate) {
     const auto convert = [](const ComPtr<IZItem>& item, const char16_t* value) {
@@ -3374,8 +3388,9 @@ TEST(ScheduleInSummerTime, NamesItemsInTheOrderInWhichTheyCome) {
     tzset();
     {
         ScheduledList list;
-        const ComPtr<IZItem> first = list.Add("red", "out=600"), second = list.Add("blue", "out=60"),
-                             third = list.Add("green", "out=60");
+        const ComPtr<IZItem> first = list.Add("red", "out=600"), second = list.Add("blue", "out=60");
+        ComPtr<IZItem> third;    // which leaves the second one on air
+        list.playlist->PlaylistCommandAdd(u"green", nullptr, nullptr, nullptr, third.Put());
         second->ItemStartTimeSet(nullptr, eZST_Auto);
         const struct {
             WallTime (*now)();
