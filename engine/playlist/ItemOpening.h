@@ -127,10 +127,13 @@ public:
         Hold hold(lock_);
         return !std::exchange(state_.isLackReported, true);
     }
-    // Nobody waits for it any longer: it is passed over at this turn, unless it opens until then.
-    void GiveUp() {
+    // Nobody waits for it any longer: it is passed over at this turn, unless it opens until then. `why`: if that is
+    // known before the try under way ends.
+    void GiveUp(std::optional<HRESULT> why = {}) {
         Hold hold(lock_);
-        state_.hasFailed |= state_.isUnderWay;
+        if (!state_.isUnderWay) return;
+        state_.hasFailed = true;
+        state_.result = why.value_or(state_.result);
     }
     // It has another target: what came of the one before says nothing, and it may be tried again at once.
     void Forget() {

@@ -159,7 +159,7 @@ public:
         if (!isGone()) return false;
         ItemOpening& opening = item->Record()->opening;
         opening.Note(Z_E_NO_ENTRY);
-        opening.GiveUp();
+        opening.GiveUp(Z_E_NO_ENTRY);
         return true;
     }
 

@@ -209,6 +209,7 @@ TEST(PlaylistPlay, GoesOnAtOnceBehindAnArchiveThatIsGone) {
     list.Add(clip, "out=0.4");
     EXPECT_THAT(list.Play(), testing::EndsWith(" 0-9"));
     EXPECT_LT(list.record.Frames().size(), 110u);    // the last picture hasn't stood for two seconds
+    EXPECT_EQ(list.Count("openfailed 0x80070002"), 1000);
 }
 
 // As a dialog for files does, or a daemon.
