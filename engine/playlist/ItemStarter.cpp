@@ -318,6 +318,13 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
 StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
     if (!LeaveToOthers(item)) return {};
     const bool isTurn = when == When::Now, isInUse = IsUsedByCurrent(item, From::Start, when);
+    if (!isTurn) {    // another place plays the same object, and is perhaps just being faded out
+        auto again = list_.UnlessGone([this, item] {
+            if (IsNeeded(item)) StartBreak(item, 0, When::Ahead);
+        });
+        TransitionSlot& slot = list_.owner.Output().Transition();
+        if (slot.AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return {};
+    }
     const Readiness readiness = isInUse ? Readiness::Ready : ReadinessOf(item);
     if (isInUse && !isTurn) return {};
     ItemOpening& opening = item->Record()->opening;

@@ -1103,6 +1103,33 @@ TEST(Transition, AnObjectThatTwoItemsShareBeginsAnewAfterAJump) {
     EXPECT_EQ(list.From(-1).size(), 60);
 }
 
+// The same for an advert in two breaks of a film. The second one may be due before that fade is over.
+TEST(Transition, AnAdvertThatTwoBreaksShareFadesOutWithItsSound) {
+    const struct {
+        const char* params;
+        double second;
+    } cases[] = {{"read_file.max_wait=3600000", 1.2}, {"playlist read_file.max_wait=3600000", 0.6}};
+    for (const auto& [params, second] : cases) {
+        SCOPED_TRACE(params);
+        MixingList list;
+        list.onShown = [](size_t) { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
+        const auto breaks = list.AddFading(Grey(100, 0, 35)).As<IZBreaks>();
+        ComPtr<IZItem> advert;
+        ASSERT_EQ(breaks->BreaksAdd(0.2, nullptr, BStr(Grey(200, 8000, 50)), BStr(params), advert.Put()), S_OK);
+        advert->FileInOutSet(0, 0.4);
+        ASSERT_EQ(breaks->BreaksAdd(second, advert.Get(), nullptr, nullptr, nullptr), S_OK);
+        list.PlayToEnd();
+        ASSERT_EQ(list.Switches(), 5u);
+        const std::vector<Shown> frames = list.From(2);
+        const int shown = static_cast<int>(list.entries[3] - list.entries[2]);
+        for (int i = 0; i < std::min(shown, 20); ++i) {
+            EXPECT_NEAR(frames[i].edge, 200 - 5 * i, 1) << i;
+            EXPECT_NEAR(frames[i].sound.front(), 8000 - 400 * i, 8) << i;
+        }
+        EXPECT_EQ(list.entries[4] - list.entries[3], 10u);
+    }
+}
+
 TEST(Transition, FromTheBackgroundAndBackAtAStopAtTheEndAndWithoutTheFilm) {
     enum Way { kStop, kEnd, kRemoval };
     for (const Way way : {kStop, kEnd, kRemoval}) {
