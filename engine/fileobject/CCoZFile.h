@@ -98,6 +98,7 @@ public:
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t isCalledOff) override;
+    bool NewsAreOver_I(int64_t stood) override;
     void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;

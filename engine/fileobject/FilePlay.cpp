@@ -717,6 +717,18 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     return OutPoint::Inside;
 }
 
+// An end that is just being told needs no other.
+bool CCoZFile::NewsAreOver_I(int64_t stood) {
+    if (!programme_.IsInterrupted() || ending_ > 0) return false;
+    const bool isFeed = options_->isNetwork.Get();    // it only runs forwards; a film stands still for its disk
+    double next = position_ + (isFeed ? ToSeconds(stood) : 0);
+    if (arrivedIn_ == stretch_) next += isFeed ? FrameLength() : std::copysign(FrameLength(), rate_);
+    Z_TIME time{};
+    time.rtStartTime = ToRefTime(next);
+    time.rtEndTime = ToRefTime(next + FrameLength());
+    return PlaceInRange(time, rate_) == OutPoint::Beyond;
+}
+
 bool CCoZFile::IsRelay() { return static_cast<bool>(readers_.Current().As<IZRelay_I>()); }
 
 // Another object's frames are marked as the last where our "duration" ends: that object has more.

@@ -36,6 +36,9 @@ struct IZOwnFilm_I : IUnknown {
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
     // begins with them unless that `isCalledOff`.
     virtual HRESULT FilmResume_I(int32_t isCalledOff) = 0;
+    // Of what interrupts the film, and gives no frames: whether its range ends before the next one. `stood`: for how
+    // long the last one was on air beyond its own time, 100 ns. Any thread may ask; it never waits.
+    virtual bool NewsAreOver_I(int64_t stood) = 0;
     // News that aren't open yet come too late.
     virtual void NewsEnd_I() = 0;
     // The same, since its list goes on without it, and so do those who play it by name. `isOver`: it comes back at its

@@ -760,6 +760,12 @@ bool CCoZItem::GetItemInOut(Z_TIME* time, int64_t stood) {
     return live_.GetItemInOut(time, LiveRange(), stood);
 }
 
+bool CCoZItem::IsOverAfter(int64_t stood) {
+    if (IsTimedOnAir()) return live_.IsOverAfter(stood, LiveRange());
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film && film->NewsAreOver_I(stood);
+}
+
 ComPtr<CCoZItem> CCoZItem::GetActiveItem() {
     if (!IsCommand()) return Breaks().GetPlayingBreak();
     ComPtr<CCoZItem> other = standsFor_.Get();

@@ -242,7 +242,7 @@ public:
     // For a frame of a live source: see LiveItemTime.
     bool GetItemInOut(Z_TIME* time, int64_t stood);
     void MarkGap() { live_.MarkGap(); }
-    bool IsOverAfter(int64_t stood) { return IsTimedOnAir() && live_.IsOverAfter(stood, LiveRange()); }
+    bool IsOverAfter(int64_t stood);    // or what interrupts it
 
     // ---- XML ----
     // `copied` becomes the first failure of an export to copy a film; the element then names the original.

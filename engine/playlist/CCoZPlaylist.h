@@ -65,6 +65,7 @@ public:
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
+    bool NewsAreOver_I(int64_t) override { return false; }        // the same
     void NewsEnd_I() override {}                                  // it has a position and a state of its own
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;

@@ -307,8 +307,8 @@ void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
 
 // What a network or another object sends may stay away, and a disk may give nothing more. After the time that one of
 // its reads has, the list goes on without it, if it has something else to play. Else a feed connects anew as long as it
-// may, and a film waits for its disk. A feed that has a range ends on time. Of one that fell silent while something
-// else interrupted it, its reader knows the time.
+// may, and a film waits for its disk. A feed that has a range ends on time, and so do news that a client ends. Of one
+// that fell silent while something else interrupted it, its reader knows the time.
 void Conductor::LeaveLostSource(const ItemList::Item& playing) {
     const int64_t stood = list_.owner.Output().CountStood();
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;

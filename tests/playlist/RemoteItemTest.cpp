@@ -16,6 +16,12 @@
 
 using namespace nolvaret;
 
+namespace {
+
+bool IsRepeat(const Record::Entry& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; }
+
+}    // namespace
+
 TEST(RemoteItem, PlaysTheRangeThatItIsGiven) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts"})), false);
     for (const char* range : {"in=1 out=2", "in=1 duration=2", "duration=1"}) {
@@ -351,8 +357,7 @@ TEST(RemoteItem, LeavesTheOutputItsRateWhileItIsSentTooSlowly) {
         list.Add("udp://127.0.0.1:" + std::to_string(port), "network.buffer_min=0.1");
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(150);
-        const auto isRepeat = [](const Record::Entry& frame) { return (frame.flags & eZFF_Pause) == eZFF_Pause; };
-        const auto repeats = std::ranges::count_if(list.record.Frames(), isRepeat);
+        const auto repeats = std::ranges::count_if(list.record.Frames(), IsRepeat);
         EXPECT_EQ(repeats > 30, isSlow) << repeats;
     }
 }
@@ -436,6 +441,31 @@ TEST(RemoteItem, GivesWayToTheFilmThatItInterrupts) {
         });
         const std::string runs = list.Play();
         EXPECT_TRUE(runs.ends_with(hasNext ? "-69 100-104" : "-69")) << runs;
+    }
+}
+
+// Its sender has an hour to come back.
+TEST(RemoteItem, GivesWayToTheFilmThatItInterruptsOnTimeWhileItsSignalIsAway) {
+    for (const std::string_view end : {"a client's", "a client's, in a nested list", "duration=2.5"}) {
+        SCOPED_TRACE(end);
+        const bool isNested = end.ends_with("list"), hasDuration = end.starts_with("duration");
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "news.ts", .frames = 50, .firstNumber = 300})),
+                                     false);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZPlaylist> around = isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        ComPtr<IZItem> film;
+        around->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 29)), nullptr, film.Put());
+        AtPicture(list, 10, [&] {
+            const std::string parameters = "change_type=break read_url.max_wait=3600000 open_url.max_wait=3600000 ";
+            const std::string range(hasDuration ? end : "");
+            EXPECT_EQ(film.As<IZFile>()->FileNameSet(BStr(sender.Url()), BStr(parameters + range)), S_OK);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return entries.back().number >= 300 && IsRepeat(entries.back()); });
+        if (!hasDuration) film->FileInOutSet(0, 0.001);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-10 3..-3.. 11-29"));
     }
 }
 
