@@ -557,8 +557,9 @@ bool CCoZFile::AwaitPicture(Change& change) {
     Clock::time_point since = Clock::now();
     auto stands = [&] {
         const ComPtr<IZPacker_I> present = readers_.Current();
-        const bool isOut = present && present->PackerIsBusy_I();    // else it may just be slow
-        if (const double now = position_; std::exchange(shown, now) != now || !isOut) since = Clock::now();
+        const bool isOut = present && present->PackerIsBusy_I();
+        const bool mayBeSlow = !isOut && SilenceGet_I() == 0;    // and no feed whose sender is silent
+        if (const double now = position_; std::exchange(shown, now) != now || mayBeSlow) since = Clock::now();
         const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
         return change.stands = Clock::now() - since > kStands + picture;
     };

@@ -86,6 +86,21 @@ TEST(RemoteItem, KeepsTheRangeOfWhatItReplaces) {
     }
 }
 
+// It has no more pictures at which the other one could take over. A busy machine may need some tries.
+TEST(RemoteItem, IsReplacedAtOnceWhileItsSenderIsSilent) {
+    for (int64_t stood = kSecond; stood >= kSecond;) {
+        stream_server::Server sender(ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50})), false);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> feed = list.Add(sender.Url(), "read_url.max_wait=3600000 open_url.max_wait=3600000");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([](auto& entries) { return IsRepeat(entries.back()); });
+        const auto begin = std::chrono::steady_clock::now();
+        EXPECT_EQ(feed.As<IZFile>()->FileNameSet(BStr(LongFilm()), u"change_type=replace"), S_OK);
+        stood = std::chrono::nanoseconds(std::chrono::steady_clock::now() - begin).count() / 100;
+    }
+}
+
 // Its sender runs on meanwhile.
 TEST(RemoteItem, PlaysTheRestOfItsRangeBehindABreakOrAStop) {
     const std::string signal = MakeClip({.name = "range.ts", .frames = 250, .firstNumber = 300});
