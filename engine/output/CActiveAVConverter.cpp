@@ -323,7 +323,11 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
 
     if (feeder->sound.DropsRest(input)) {
         Release(input.mode);
-        feeder->WaitTaken();
+        // The frame that waits still needs its sound. This one comes again.
+        if (HRESULT hr = feeder->WaitTaken(); hr == E_ABORT && IsDeliveryRecalled()) {
+            std::tie(planner_, captions_, breakNext_) = own.before;
+            return hr;
+        }
     }
     feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
     if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();

@@ -1,8 +1,10 @@
 // The sound of frames that are converted, of those that pass, and of those that have nothing else. Without the pacing
 // thread, so that each frame has left when its call returns.
+#include <latch>
 #include <thread>
 
 #include "output/ConverterSound.h"
+#include "packer/IZPackerImpl.h"
 #include "tests/output/ConvertTools.h"
 
 namespace nolvaret::convert {
@@ -543,6 +545,38 @@ TEST(ConvertStretch, AFrameThatWaitsKeepsItsSoundWhenAnotherOneBegins) {
         EXPECT_LE(std::ranges::max(sent[0].Sound()), Source::ValueAt(960));
         EXPECT_EQ(sent[1].Sound().at(0), Source::ValueAt(9600));
     }
+}
+
+// The other one is recalled before the frame that waits, which begins a stretch too, can go out.
+TEST(ConvertStretch, AFrameThatWaitsKeepsItsSoundWhenTheNextOneIsRecalled) {
+    std::latch holds(1), letGo(1);
+    auto player = MakeObject<Player>();
+    player->Want(Video(25));
+    player->onFrame = [&, isFirst = true](IUnknown*, IZFFrame_I*) mutable {
+        if (std::exchange(isFirst, false)) {
+            holds.count_down();
+            letGo.wait();
+        }
+        return S_OK;
+    };
+    Source first(Video(50)), second(Video(50)), third(Video(50));
+    for (int i = 0; i < 10; ++i) second.Next();
+    for (int i = 0; i < 20; ++i) third.Next();
+    for (int i = 0; i < 2; ++i) player->Put(first.Next().Get());
+    holds.wait();
+    player->Put(second.Next(eZFF_Break).Get());
+    const ComPtr<IZFFrame_I> next = third.Next(eZFF_Break);
+    {
+        const std::function<bool()> isRecalled = [] { return true; };
+        const KeptFrameScope recalled(isRecalled);
+        EXPECT_EQ(player->Put(next.Get()), E_ABORT);
+    }
+    letGo.count_down();
+    player->Put(next.Get());
+    player->Put(third.Next().Get());
+    const auto sent = player->WaitFor(3);
+    EXPECT_EQ(sent[1].Sound().at(0), Source::ValueAt(9600));
+    EXPECT_EQ(sent[2].Sound().at(0), Source::ValueAt(19200));
 }
 
 // The same where it waits for its second field.
