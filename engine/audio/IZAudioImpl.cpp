@@ -3,6 +3,7 @@
 #include <nolvaret/BStr.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "audio/AudioOptions.h"
 #include "audio/AudioProcessors.h"
@@ -11,6 +12,7 @@
 #include "audio/TrackMixer.h"
 #include "audio/TrackSplit.h"
 #include "formats/ChannelSides.h"
+#include "foundation/DataTag.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/TextLists.h"
 #include "proptree/OptionAccess.h"
@@ -19,6 +21,20 @@ namespace nolvaret {
 namespace {
 
 constexpr int32_t kTooFewBytes = 4;    // a frame with no more than these has no sound
+constexpr uint32_t kOnlyTrackTag = DataTag("ONLY");
+
+// The track that all of the frame's sound belongs to; below 0: its split says it.
+int32_t ReadOnlyTrack(IZFFrame_I* frame) {
+    int32_t size = 0, track = -1;
+    const uint8_t* data = nullptr;
+    if (SUCCEEDED(frame->FrameDataGet(kOnlyTrackTag, &size, &data)) && size == sizeof track)
+        std::memcpy(&track, data, sizeof track);
+    return track;
+}
+
+void WriteOnlyTrack(int32_t track, IZFFrame_I* frame) {
+    frame->FrameDataSet(kOnlyTrackTag, track < 0 ? 0 : sizeof track, &track);
+}
 
 // With a reference, and the same one each time.
 IZAudioTrack* HandleOf(const std::shared_ptr<SharedTracks>& shared, const TrackList::Track& track) {
@@ -45,6 +61,30 @@ HRESULT WriteLevels(IZFFrame* frame, const LoudnessSummary& loudness) {
     LoudnessSummarySet(loudness, channels, props.ancData.audOutput);
     props.ancData.audOutput.nValidChannels = channels;
     return frame->ZFAVPropsSet(&props, nullptr);
+}
+
+// What is heard of a frame, as loud as it must come to another track. Its planes are those of the buffer.
+TrackMix TakeHeard(const TrackList& tracks, const AudioTrack& other, const Z_AUD_PROPS& format, const void* interleaved,
+                   int64_t bytes, TrackAudioBuffer* heard) {
+    std::vector<int> channels;
+    TrackGains gains;
+    for (const TrackList::Track& track : tracks.All()) {
+        if (track->firstOutput < 0) continue;
+        for (size_t i = 0; i < track->inputs.size() && channels.size() < TrackGains::kPlaces; ++i) {
+            const size_t place = channels.size();
+            const bool isSilent = track->mutes[i] && !other.mutes[place];
+            gains.current[place] = gains.target[place] =
+                isSilent ? 0 : DecibelsToGain(track->gainsDb[i] - other.gainsDb[place]);
+            channels.push_back(track->inputs[i]);
+        }
+    }
+    if (channels.empty()) channels.push_back(-1);    // silence
+    heard->TrackSamplesCopy(format, interleaved, bytes, channels);
+    heard->TrackMetersProcess(&gains, nullptr, nullptr);
+    TrackMix mix{heard->Format(), {}};
+    mix.format.nTrackSplitBits = 0;
+    for (int32_t c = 0; c < mix.format.nChannels; ++c) mix.planes[size_t(c)] = heard->GetChannelPtr(c);
+    return mix;
 }
 
 }    // namespace
@@ -339,13 +379,15 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
 
     ComPtr<IZFFrame> clone;
     HRESULT hr = WithOwnTracks([&](TrackList& list) {
-        list.SetInputProps(format);
+        list.SetInputProps(format, ReadOnlyTrack(frame->Get()));
         list.hasNewLayout = false;
         if (bytes <= kTooFewBytes || !sound || !AudioPropsIsValid(&format)) return S_FALSE;
         if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
             return made;
         const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
         if (format.nChannels > 2 && !list.KeepsChannels()) WriteSides({}, clone.As<IZFrame>().Get());
+        // Else it is for the list around this one.
+        if (list.FindLoudestForOnly()) WriteOnlyTrack(-1, clone.As<IZFFrame_I>().Get());
         const TrackMix mix = MixTracks(list, format, sound, bytes, silent);
         processors_.Get(*tree_).AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
         return WriteSound(clone.Get(), mix, samples);
@@ -353,6 +395,35 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     if (hr == S_OK) hr = WriteLevels(clone.Get(), LoudnessSummaryGet(props.ancData.audOriginal, format.nChannels));
     if (hr == S_OK) *frame = clone.As<IZFFrame_I>();
     return hr;
+}
+
+void IZAudioImpl::KeepHeardTracks(ComPtr<IZFFrame_I>* frame) {
+    Z_AV_PROPS props{};
+    int32_t bytes = 0;
+    uint8_t* sound = nullptr;
+    if (!*frame || ReadOnlyTrack(frame->Get()) >= 0) return;
+    if (FAILED((*frame)->FrameAllGet_I(nullptr, &props, &bytes, &sound, nullptr, nullptr))) return;
+    const Z_AUD_PROPS& format = props.audProps;
+
+    WithOwnTracks([&](TrackList& list) {
+        const TrackList::Track loudest = list.FindLoudestForOnly();
+        if (!loudest) return S_FALSE;
+        ComPtr<IZFFrame> clone;
+        if (HRESULT hr = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
+        if (bytes > kTooFewBytes && sound && AudioPropsIsValid(&format)) {
+            TrackList own;
+            own.CopyFrom(list);
+            own.SetInputProps(format);
+            TrackAudioBuffer heard;
+            const TrackMix mix = TakeHeard(own, *loudest, format, sound, bytes, &heard);
+            WriteSides({}, clone.As<IZFrame>().Get());
+            const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
+            if (HRESULT hr = WriteSound(clone.Get(), mix, samples); FAILED(hr)) return hr;
+        }
+        *frame = clone.As<IZFFrame_I>();
+        WriteOnlyTrack(loudest->number, frame->Get());
+        return S_OK;
+    });
 }
 
 void IZAudioImpl::Audio_Rewind() {

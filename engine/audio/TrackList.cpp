@@ -47,6 +47,19 @@ bool TrackList::HasExclusive() const {
         tracks_, [](const Track& track) { return track->IsExclusive() && track->GetInputChannelCount() > 0; });
 }
 
+TrackList::Track TrackList::FindLoudestForOnly() const {
+    const auto only = std::ranges::find_if(
+        known_, [](const Track& track) { return track->mode == eZAT_Exclusive && !track->isVirtual; });
+    if (only == known_.end()) return nullptr;
+    const auto isLouder = [](const AudioTrack& track, const AudioTrack& than) {
+        return !track.mutes[0] && (than.mutes[0] || track.gainsDb[0] > than.gainsDb[0]);
+    };
+    Track loudest = *only;
+    for (const Track& track : known_)
+        if (track->mode == eZAT_Enabled && !track->isVirtual && isLouder(*track, *loudest)) loudest = track;
+    return loudest;
+}
+
 AudioTrack* TrackList::TargetOf(const AudioTrack& track) const {
     if (!track.IsAdded() || size_t(track.addToTrack) >= known_.size()) return nullptr;
     const Track& target = known_[size_t(track.addToTrack)];
@@ -86,10 +99,11 @@ std::vector<TrackList::Track> TrackList::ByPosition() const {
 
 // ---- The input and its split ----
 
-HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input) {
-    const bool isSame =
-        input.nChannels == input_.nChannels && (splitOverride_ || input.nTrackSplitBits == input_.nTrackSplitBits);
+HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input, int32_t onlyTrack) {
+    const bool isSame = input.nChannels == input_.nChannels && onlyTrack == onlyTrack_ &&
+                        (splitOverride_ || input.nTrackSplitBits == input_.nTrackSplitBits);
     input_ = input;
+    onlyTrack_ = onlyTrack;
     if (isSame) return S_FALSE;
     UpdateTracks();
     return S_OK;
@@ -127,6 +141,11 @@ void TrackList::UpdateAsked() {
 }
 
 std::vector<int> TrackList::CountChannels() const {
+    if (onlyTrack_ >= 0) {
+        std::vector<int> counts(size_t(onlyTrack_) + 1);
+        counts.back() = input_.nChannels;
+        return counts;
+    }
     return SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
 }
 

@@ -325,9 +325,10 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     return S_OK;
 }
 
-// A side of a transition as the list shows it alone: cropped, and fitted as the list says, if it does.
+// A side of a transition as the list shows and plays it alone: cropped, and fitted as the list says, if it does.
 ComPtr<IZFFrame_I> PlaylistOutput::PrepareForMix(const ComPtr<IZFFrame_I>& frame) {
     ComPtr<IZFFrame_I> prepared = CropOnce(frame, options_->picture.Get().crop, Identity());
+    HeardTracksKeep_I(&prepared);
     const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
     if (!prepared || ofList == eZST_Default) return prepared;
     Z_AV_PROPS props = FrameAVPropsGet(prepared.Get());

@@ -96,7 +96,8 @@ protected:
     virtual bool StandsAtEnd() = 0;
     // The list pauses at the start of this source, and its last picture before that stands.
     virtual bool StandsBefore(IUnknown* /*source*/) { return false; }
-    virtual bool IsClocked_I() = 0;    // see IZContainer_I
+    virtual bool IsClocked_I() = 0;                                   // see IZContainer_I
+    virtual void HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) = 0;    // the same
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;

@@ -55,6 +55,10 @@ bool IZProxyImpl2::TreatsChannelsAlike() {
     return stages.loudness.TreatsChannelsAlike() && (!stages.audioEnabled.Get() || IZAudioImpl::TreatsChannelsAlike());
 }
 
+void IZProxyImpl2::KeepHeardTracks(ComPtr<IZFFrame_I>* frame) {
+    if (GetStages().audioEnabled.Get()) IZAudioImpl::KeepHeardTracks(frame);
+}
+
 ComPtr<IZFFrame_I> IZProxyImpl2::InsertCapturedSound(IZFFrame_I* frame) {
     ComPtr<IZFFrame_I> result(frame);
     // After a failure the frame goes on without the captured channels.

@@ -530,6 +530,10 @@ bool CCoZItem::IsClocked_I() {
     return !list || list->IsClocked_I();
 }
 
+void CCoZItem::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
+    if (ComPtr<IZContainer_I> list = container_.Get()) list->HeardTracksKeep_I(frame);
+}
+
 HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     if (ComPtr<IZContainer_I> list = container_.Get()) return list->BreakUnneeded_I(item, hasLeft);
     const ComPtr<CCoZItem> unneeded = Of(item);

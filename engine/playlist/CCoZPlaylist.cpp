@@ -639,6 +639,11 @@ bool CCoZPlaylist::IsClocked_I() {
     return container ? container->IsClocked_I() : RateControl::SetsPace(Tree());
 }
 
+void CCoZPlaylist::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
+    KeepHeardTracks(frame);
+    if (ComPtr<IZContainer_I> container = container_.Get()) container->HeardTracksKeep_I(frame);
+}
+
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     return ComCall([&] {
         list_.starter.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);

@@ -1,8 +1,11 @@
 // How items, breaks and nested lists report to what holds them.
 #pragma once
+#include <nolvaret/ComPtr.h>
 #include <nolvaret/Interfaces.h>
 
 #include <string_view>
+
+#include "foundation/FrameInterfaces.h"
 
 Z_INTERFACE(IZContainer_I, "7F366177-473F-4AD5-A5C2-428FE0C8E03E")
 Z_INTERFACE(IZContainerItem_I, "7F366178-473F-4AD5-A5C2-428FE0C8E03E")
@@ -19,6 +22,8 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) = 0;
     virtual HRESULT ContainerGet_I(IZContainer_I** outer) = 0;    // what holds this one; null when nothing does
     virtual bool IsClocked_I() = 0;    // frames leave the outermost list at their time, not as fast as they can
+    // A frame is to be mixed with one of another film: see IZAudioImpl::KeepHeardTracks. The lists around count, too.
+    virtual void HeardTracksKeep_I(nolvaret::ComPtr<IZFFrame_I>* frame) = 0;
     // A break was opened, or has been removed: it is closed unless the list needs its object.
     virtual HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) = 0;
     // What the item is to show needs the port of that target, and it is in use. True: what comes later has left it.

@@ -758,18 +758,20 @@ TEST(Transition, AToneComesAndGoesWithoutAClickInTwoTransitionsAtOnce) {
     EXPECT_GT(std::ranges::max(list.From(-1)[10].sound), 6000);
 }
 
+std::string Steady(const char* sound, int channels) {
+    return MakeClip({.name = "levels.mkv",
+                     .frames = 40,
+                     .width = 64,
+                     .height = 48,
+                     .channels = channels,
+                     .sound = std::string("-af 'aeval=") + sound + "' -c:a pcm_s16le"});
+}
+
 // As loud as without a transition: in a stereo list a mono film is on the left, unless its track has two channels.
 TEST(Transition, EachSoundKeepsItsLevel) {
-    auto film = [](const char* sound, int channels) {
-        return MakeClip({.name = "levels.mkv",
-                         .frames = 40,
-                         .width = 64,
-                         .height = 48,
-                         .channels = channels,
-                         .sound = std::string("-af 'aeval=") + sound + "' -c:a pcm_s16le"});
-    };
-    const std::string mono = film("6000/32768", 1), stereo = film("8000/32768|4000/32768", 2),
-                      centre = film("0|0|6000/32768|0|0|0", 6), eight = film("1000/32768|3000/32768|0|0|0|0|0|0", 8);
+    const std::string mono = Steady("6000/32768", 1), stereo = Steady("8000/32768|4000/32768", 2),
+                      centre = Steady("0|0|6000/32768|0|0|0", 6),
+                      eight = Steady("1000/32768|3000/32768|0|0|0|0|0|0", 8);
     const struct {
         const std::string &from, &to;
         int output, perTrack;        // channels; 0: any
@@ -792,6 +794,47 @@ TEST(Transition, EachSoundKeepsItsLevel) {
         const std::vector<int16_t> sound = list.From(-1)[10].sound;
         ASSERT_EQ(sound.size(), 1920 * c.halfway.size());
         for (size_t i = 0; i < c.halfway.size(); ++i) EXPECT_NEAR(sound[i], c.halfway[i], 8) << i;
+    }
+}
+
+// A film that lacks the track that the list plays is heard whole.
+TEST(Transition, FadesWhatIsHeardOfEachFilmWhereTheListPlaysOneTrack) {
+    struct Film {
+        std::string path;
+        const char16_t* split;
+    };
+    const std::string six = Steady("100/32768|200/32768|300/32768|400/32768|2000/32768|6000/32768", 6);
+    const Film one{Steady("8000/32768|4000/32768", 2), u"2"},
+        two{Steady("100/32768|200/32768|2000/32768|6000/32768", 4), u"2, 2"}, three{six, u"2, 2, 2"}, whole{six, u"6"};
+    const struct {
+        const Film &from, &to;
+        const char16_t *track, *gain;
+        bool isNested;    // the fade
+        std::vector<int> halfway;
+    } cases[] = {{two, one, u"1", u"0", false, {5000, 5000}},
+                 {one, two, u"1", u"0", false, {5000, 5000}},
+                 {one, three, u"2", u"0", false, {5000, 5000}},
+                 {two, whole, u"1", u"0", false, {1050, 3100, 150, 200, 1000, 3000}},
+                 {two, one, u"1", u"-20", false, {4100, 2300}},
+                 {two, one, u"1", u"12", false, {7981, 13943}},
+                 {two, one, u"1", u"0", true, {5000, 5000}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        MixingList list;
+        list.object->ObjectCommandExecute(u"audio-track", c.track, nullptr, nullptr);
+        const std::u16string gain = std::u16string(u"ramp=0 track=") + c.track + u" gain=" + c.gain;
+        list.object->ObjectCommandExecute(u"gain", gain.c_str(), nullptr, nullptr);
+        const auto films = c.isNested ? list.Add("", "playlist").As<IZPlaylist>() : list.playlist;
+        for (const Film* film : {&c.from, &c.to}) {
+            ComPtr<IZItem> item;
+            films->PlaylistAdd(nullptr, BStr(film->path), film == &c.from ? u"out=0.4" : u"", nullptr, item.Put());
+            ASSERT_EQ(item.As<IZAudio>()->AudioSplitStringSet(film->split), S_OK);
+            if (film == &c.to) list.Describe(item, "transition_in", {{"type", "fade"}, {"time", "0.8"}});
+        }
+        list.PlayToEnd();
+        const std::vector<int16_t> sound = list.From(0)[20].sound;
+        ASSERT_EQ(sound.size(), 1920 * c.halfway.size());
+        for (size_t i = 0; i < c.halfway.size(); ++i) EXPECT_NEAR(sound[i], c.halfway[i], 20) << i;
     }
 }
 
