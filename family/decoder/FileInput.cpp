@@ -33,6 +33,7 @@ constexpr int64_t kLookAgain = 100 * kMillisecond;
 constexpr std::chrono::milliseconds kLongestLook{200};    // on a healthy disk
 constexpr size_t kEndBytes = 4096;                        // so much alike at its old end tells that a file has grown
 constexpr ssize_t kLastBytes = 64 << 10;    // the same of what was read last: filler is alike in many films
+constexpr int kRestFromLook = 4;            // so many times as long as the last one took there is no other
 // What can't be read for so long is lost if the disk gives what lies behind it. It reads in whole sectors.
 constexpr int64_t kTriesForHole = 500 * kMillisecond;
 constexpr int64_t kSector = 4096, kUsualHole = 128 << 10, kLongestHole = 2 << 20;
@@ -299,20 +300,24 @@ ssize_t FileInput::ReadDisk(uint8_t* buffer, int64_t size) {
     return got;
 }
 
-void FileInput::KeepLast(const uint8_t* read, ssize_t size) {
+// A disk may be quick to read, and slow to tell the date of the file. What was read without a look may be new already,
+// so it proves nothing later.
+void FileInput::CompareLast(const uint8_t* read, ssize_t size) {
+    const int64_t askedAt = ProcessClock().GetTime();
+    if (size > 0 && askedAt < nextLook_) return;
+    disk_->Look();
+    const int64_t answeredAt = ProcessClock().GetTime();
+    nextLook_ = answeredAt + kRestFromLook * (answeredAt - askedAt);
+    if (const int64_t date = disk_->writtenAt; date != lastDate_) {
+        std::string now(last_.size(), 0);
+        if (pread(disk_->file, now.data(), now.size(), lastTo_ - std::ssize(now)) >= 0 && now != last_)
+            isOverwritten_ = disk_->isRewritten = true;
+        lastDate_ = date;
+    }
+    if (size == 0) return;
     const ssize_t kept = std::min(size, kLastBytes);
     last_.assign(read + size - kept, read + size);
-    lastTo_ = position_;
-}
-
-bool FileInput::HasLast() {
-    disk_->Look();
-    const int64_t date = disk_->writtenAt;
-    if (date == lastDate_) return true;
-    std::string now(last_.size(), 0);
-    if (pread(disk_->file, now.data(), now.size(), lastTo_ - std::ssize(now)) >= 0 && now != last_) return false;
-    lastDate_ = date;
-    return true;
+    lastTo_ = position_ + size;
 }
 
 int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
@@ -327,13 +332,11 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         const ssize_t got =
             input.text_ ? CopyFrom(*input.text_, input.position_, buffer, size) : input.ReadDisk(buffer, size);
         const int error = got < 0 ? errno : 0;
-        if (got >= 0 && input.watchesContent_ && !input.HasLast())
-            input.isOverwritten_ = input.disk_->isRewritten = true;
+        if (got >= 0 && input.watchesContent_) input.CompareLast(buffer, got);
         if (got > 0) {
             if (input.position_ >= input.lostFrom_) input.lostFrom_ = kEndOfTime;
             if (input.sectorsTo_ > 0 && !input.IsInSectors()) input.ReadInSectors(0);
             input.position_ += got;
-            if (input.watchesContent_) input.KeepLast(buffer, got);
             input.fails_ = false;
             return static_cast<int>(got);
         }

@@ -53,7 +53,7 @@ public:
     bool Fails() const { return fails_; }            // the last answer was an error
     bool IsGivenUp() const { return isGivenUp_; }    // that time was over, since the last call of Follow
     bool HasHoles() const { return !holes_.empty(); }
-    // Before the first read: looks with each one whether what was read last is still there.
+    // Before the first read: looks now and then whether what was read last is still there.
     void WatchContent() { watchesContent_ = true; }
     // It isn't: another program has put other content into the file.
     bool IsOverwritten() const { return isOverwritten_; }
@@ -80,8 +80,7 @@ private:
     bool CanRead(int64_t byte);
     int64_t FindHoleEnd(int64_t from, int64_t askedAt);
     ssize_t ReadDisk(uint8_t* buffer, int64_t size);
-    void KeepLast(const uint8_t* read, ssize_t size);
-    bool HasLast();
+    void CompareLast(const uint8_t* read, ssize_t size);
     void OpenAgain();
     std::future<void> LookAside();
     void LookAgain();
@@ -94,8 +93,9 @@ private:
     std::optional<std::string> text_;    // what is read in its place
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
-    std::string last_;                     // the end of what was read last,
+    std::string last_;                     // the end of what was read before the last look,
     int64_t lastTo_ = 0, lastDate_ = 0;    // up to which byte, and the date of the file when it was there (ns)
+    int64_t nextLook_ = 0;                 // not before that time
     bool watchesContent_ = false, isOverwritten_ = false;
     int64_t maxWait_ = 0;
     bool isAhead_ = false;

@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "family/decoder/DecoderThreads.h"
+#include "family/decoder/FileInput.h"
 #include "family/decoder/PictureTimeline.h"
 #include "family/decoder/ReaderOptions.h"
 #include "family/decoder/Steps.h"
@@ -35,6 +36,7 @@ std::atomic<int> listErrors{0};        // so many come next, of the films that a
 std::atomic<int64_t> badSector{-1};    // of the files that are called "sector": this byte and those behind it
 std::atomic<int64_t> badBytes{4096};
 std::atomic<int> errorTime{0}, errorsOfSector{0};    // each takes so long (ms), and there were so many
+std::atomic<int> stateTime{0}, statesAsked{0};       // of open files: the same
 }    // namespace
 
 // The system's, for this whole program.
@@ -55,6 +57,11 @@ extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* 
         std::generate_n(static_cast<char*>(bytes), got, [] { return static_cast<char>(areZeros ? 0 : std::rand()); });
     }
     return got;
+}
+extern "C" __attribute__((visibility("default"))) int fstat(int file, struct stat* about) noexcept {
+    ++statesAsked;
+    std::this_thread::sleep_for(std::chrono::milliseconds(stateTime));
+    return static_cast<int>(syscall(SYS_newfstatat, file, "", about, AT_EMPTY_PATH));
 }
 // As FFmpeg reads the files that it opens itself.
 extern "C" __attribute__((visibility("default"))) ssize_t read(int file, void* bytes, size_t size) {
@@ -1008,6 +1015,27 @@ TEST(Media, AFilmGoesOnWithoutTheSoundOfADiskThatDoesNotAnswer) {
     };
     EXPECT_EQ(player.PlayToEnd().size(), 200u);
     SetReadable(sound, true);
+}
+
+TEST(Media, ADiskThatIsSlowToTellTheStateOfAFilmHoldsUpNoRead) {
+    const std::string path = MakeFile("state.ts", std::string(4 << 20, 'a'));
+    FileInput file;
+    const auto never = [] { return false; };
+    ASSERT_EQ(file.Open(path, never, never), S_OK);
+    file.WatchContent();
+    std::string read(64 << 10, 0);
+    const auto readAll = [&] {
+        for (int64_t byte = 0; byte < 4 << 20; byte += std::ssize(read))
+            EXPECT_EQ(file.ReadAt(byte, read.data(), static_cast<int>(read.size())), std::ssize(read));
+    };
+    stateTime = 100;
+    statesAsked = 0;
+    readAll();
+    EXPECT_LT(statesAsked, 16);    // of 64 reads
+    EXPECT_FALSE(file.IsOverwritten());
+    std::ofstream(path) << std::string(4 << 20, 'b');
+    while (!file.IsOverwritten()) readAll();
+    stateTime = 0;
 }
 
 // On a disk that is well otherwise.
