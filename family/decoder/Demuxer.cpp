@@ -276,6 +276,14 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
         if (isReplaced) file->Replace(better->text);
         if (endsWhereOverwritten_ && !isReplaced) file->WatchContent();
         input->pb = file->Context();
+        if (file_ && input->pb && !better && JoinsFilms(*input->pb)) {
+            avformat_free_context(input);
+            const int64_t end = deadline_;
+            deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
+            const Better complete{nullptr, CompleteList(ReadText(*file_->Context()), target_, {IsCancelled, this})};
+            deadline_ = end;
+            return OpenInput(opened, firstSegment, &complete);
+        }
         if (input->pb && NamesStreams(target_)) segments_->TakePlaylist(*input->pb, name);
     }
     AVDictionary* options = MakeOptions();
@@ -302,18 +310,9 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     if (description) input->pb = nullptr;
     opened->reset(input);
     if (!file_ || !file_->Context() || better) return S_OK;
-    Better found;
-    if (IsFilmList(*input)) {
-        const int64_t end = deadline_;
-        deadline_ = (NowMs() + end) / 2;    // a very long list plays all the same
-        found.text = CompleteList(ReadText(*file_->Context()), target_, {IsCancelled, this});
-        deadline_ = end;
-    } else if (std::strcmp(input->iformat->name, "jpeg_pipe") == 0 && NamesMotionJpeg(target_)) {
-        found.format = av_find_input_format("mjpeg");
-    } else {
-        return S_OK;
-    }
+    if (std::strcmp(input->iformat->name, "jpeg_pipe") != 0 || !NamesMotionJpeg(target_)) return S_OK;
     opened->reset();
+    const Better found{av_find_input_format("mjpeg"), {}};
     return OpenInput(opened, firstSegment, &found);
 }
 
@@ -689,6 +688,8 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;
         }
+        const bool mayLackFilm = error < 0 && errors == 0 && !IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
+        if (mayLackFilm && GoOnBehindLost()) continue;
         // FFmpeg gives this one too when it couldn't open the next film, and was asked once more.
         const bool losesList = errors == 0 && IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
         if (losesList && ReadListAgain()) continue;
@@ -929,6 +930,19 @@ bool Demuxer::ReadListAgain() {
         return true;
     }
     return false;
+}
+
+// FFmpeg ends a list at a film that it can't open: one that was deleted or damaged since the opening.
+bool Demuxer::GoOnBehindLost() {
+    const int64_t time = progress_[readingMain_].read;
+    if (time == kNoTime) return false;
+    const AVRational base = input_->streams[Info()->streams[readingMain_].index]->time_base;
+    const std::string list = ReadText(*file_->Context());
+    const std::string rest = LeaveOutLost(list, target_, FromStreamTime(time, base), {IsCancelled, this});
+    if (rest == list) return false;
+    file_->Replace(rest);
+    avio_flush(file_->Context());    // else FFmpeg would find the old one in its buffer
+    return ReadIndexAgain() && Resume();
 }
 
 // Where the earliest of the streams' last packets begins. A stream that has ended or is sparse doesn't count.

@@ -203,6 +203,7 @@ private:
     bool BeginAgain();
     bool AwaitFragments();
     bool ReadIndexAgain();
+    bool GoOnBehindLost();
     void TakeBackLast();
     bool ReadListAgain();
     int64_t ResumeByte() const;

@@ -1,13 +1,16 @@
 #include "family/decoder/FilmList.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <climits>
 #include <filesystem>
 #include <optional>
 #include <sstream>
+#include <string_view>
 #include <vector>
 
 #include "family/decoder/FilmEnd.h"
+#include "platform/system/File.h"
 
 extern "C" {
 #include <libavutil/avstring.h>
@@ -22,15 +25,24 @@ constexpr const char* kTimeBase = "time_base_";    // of a stream, whose index f
 struct Times {
     int64_t start = 0, end = 0;    // 100 ns, in the film's own time
     std::vector<AVRational> bases = {};
+    bool isLost = false;    // it isn't there, or damaged from its beginning on
+};
+
+struct ListedFilm {
+    std::string name, lines;    // all that the list tells of it; no name: what stands before the first film
+    int64_t in = kNoTime, out = kNoTime, duration = kNoTime;
+    bool isLost = false;
 };
 
 // None: it is a list itself, or that took too long.
 std::optional<Times> ReadTimes(const std::string& path, const AVIOInterruptCB& cancelled) {
     const auto isCancelled = [&] { return cancelled.callback(cancelled.opaque) != 0; };
     if (isCancelled()) return std::nullopt;
-    const Times kUnreadable;    // FFmpeg ends the list there
+    const Times kUnreadable, kLost{.isLost = true};    // FFmpeg ends the list there
     FileInput file;
-    AVFormatContext* opened = file.Open(path, isCancelled, isCancelled) == S_OK ? avformat_alloc_context() : nullptr;
+    const HRESULT found = file.Open(path, isCancelled, isCancelled);
+    if (found == ResultOfErrno(ENOENT)) return kLost;
+    AVFormatContext* opened = found == S_OK ? avformat_alloc_context() : nullptr;
     if (!opened) return kUnreadable;
     opened->interrupt_callback = cancelled;
     opened->pb = file.Context();
@@ -38,7 +50,7 @@ std::optional<Times> ReadTimes(const std::string& path, const AVIOInterruptCB& c
     av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     const int error = avformat_open_input(&opened, ("file:" + path).c_str(), nullptr, &options);
     av_dict_free(&options);
-    if (error < 0) return isCancelled() ? std::nullopt : std::optional(kUnreadable);
+    if (error < 0) return isCancelled() ? std::nullopt : std::optional(file.Fails() ? kUnreadable : kLost);
     const MediaFilePtr film(opened);
     if (avformat_find_stream_info(film.get(), nullptr) < 0 && !isCancelled()) return kUnreadable;
     MediaInfo info = ReadMediaInfo(*film, false);
@@ -75,41 +87,74 @@ int64_t ParseTime(const std::string& text) {
     return av_parse_time(&microseconds, text.c_str(), 1) < 0 ? kNoTime : microseconds * 10;
 }
 
+std::vector<ListedFilm> ParseList(const std::string& list) {
+    std::vector<ListedFilm> films(1);
+    std::istringstream lines(list);
+    for (std::string line; std::getline(lines, line); films.back().lines += line + "\n") {
+        const char* rest = line.c_str();
+        const std::string keyword = TakeWord(&rest);
+        if (keyword == "file") films.push_back({.name = TakeWord(&rest), .lines = {}});
+        if (keyword == "inpoint") films.back().in = ParseTime(TakeWord(&rest));
+        if (keyword == "outpoint") films.back().out = ParseTime(TakeWord(&rest));
+        if (keyword == "duration") films.back().duration = ParseTime(TakeWord(&rest));
+    }
+    return films;
+}
+
+std::optional<Times> ReadTimes(const ListedFilm& film, const std::string& path, const AVIOInterruptCB& cancelled) {
+    if (film.name.empty() || film.name.starts_with("file:")) return std::nullopt;
+    return ReadTimes(std::filesystem::path(path).parent_path() / film.name, cancelled);
+}
+
+std::string WithoutLost(const std::vector<ListedFilm>& films) {
+    std::string list;
+    for (const ListedFilm& film : films)
+        if (!film.isLost) list += film.lines;
+    return list;
+}
+
 }    // namespace
 
 std::string CompleteList(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled) {
-    struct {
-        std::string name;
-        int64_t in = kNoTime, out = kNoTime;
-        bool tellsDuration = false;
-    } film;
-    std::string complete;
+    std::vector<ListedFilm> films = ParseList(list);
     std::vector<AVRational> bases;
-    const auto endFilm = [&] {
-        if (film.name.empty() || film.name.starts_with("file:")) return;
-        const auto times = ReadTimes(std::filesystem::path(path).parent_path() / film.name, cancelled);
-        if (!times) return;
+    for (ListedFilm& film : films) {
+        const auto times = ReadTimes(film, path, cancelled);
+        if (!times) continue;
+        film.isLost = times->isLost;
+        if (film.isLost) continue;
         if (bases.empty()) bases = times->bases;
-        complete += TellBases(times->bases, bases);
-        if (film.tellsDuration || (film.in != kNoTime && film.out != kNoTime)) return;
+        film.lines += TellBases(times->bases, bases);
+        if (film.duration != kNoTime) continue;
         const int64_t from = film.in == kNoTime ? times->start : film.in;
         const int64_t to = film.out == kNoTime ? times->end : film.out;
-        complete += "duration " + std::to_string(std::max<int64_t>(0, to - from) / 10) + "us\n";
-    };
-    std::istringstream lines(list);
-    for (std::string line; std::getline(lines, line); complete += line + "\n") {
-        const char* rest = line.c_str();
-        const std::string keyword = TakeWord(&rest);
-        if (keyword == "file") {
-            endFilm();
-            film = {.name = TakeWord(&rest)};
-        }
-        if (keyword == "inpoint") film.in = ParseTime(TakeWord(&rest));
-        if (keyword == "outpoint") film.out = ParseTime(TakeWord(&rest));
-        film.tellsDuration |= keyword == "duration";
+        film.lines += "duration " + std::to_string(std::max<int64_t>(0, to - from) / 10) + "us\n";
     }
-    endFilm();
-    return complete;
+    const bool isAnyThere = std::ranges::any_of(films, [](auto& film) { return !film.name.empty() && !film.isLost; });
+    return isAnyThere ? WithoutLost(films) : list;    // FFmpeg tells what is wrong with it
+}
+
+std::string LeaveOutLost(const std::string& list, const std::string& path, int64_t time,
+                         const AVIOInterruptCB& cancelled) {
+    std::vector<ListedFilm> films = ParseList(list);
+    int64_t start = 0;
+    for (ListedFilm& film : films) {
+        if (start > time) {
+            const auto times = ReadTimes(film, path, cancelled);
+            film.isLost = times && times->isLost;
+            break;
+        }
+        start += std::max<int64_t>(0, film.duration);
+    }
+    return WithoutLost(films);
+}
+
+bool JoinsFilms(AVIOContext& file) {
+    constexpr std::string_view kFirstLine = "ffconcat version 1.0";
+    std::string line(kFirstLine.size(), 0);
+    const int got = avio_read(&file, reinterpret_cast<uint8_t*>(line.data()), static_cast<int>(line.size()));
+    avio_seek(&file, 0, SEEK_SET);
+    return got == std::ssize(line) && line == kFirstLine;
 }
 
 void ConvertTimes(AVPacket& packet, AVRational base) {

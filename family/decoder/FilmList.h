@@ -7,8 +7,16 @@
 namespace nolvaret {
 
 // The list with what FFmpeg doesn't find out: the length of each film, without which it can't seek, and in which units
-// its times count, if not in those of the first one. `path` is the list's own.
+// its times count, if not in those of the first one. Films that are missing or can't be opened are left out, since it
+// ends there. `path` is the list's own.
 std::string CompleteList(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled);
+
+// A complete list without the film behind that time (100 ns from the list's start), if that is lost by now.
+std::string LeaveOutLost(const std::string& list, const std::string& path, int64_t time,
+                         const AVIOInterruptCB& cancelled);
+
+// Whether a file is such a list.
+bool JoinsFilms(AVIOContext& file);
 
 // The times of a packet in the units of the list. `base` are these.
 void ConvertTimes(AVPacket& packet, AVRational base);

@@ -690,6 +690,45 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
     EXPECT_EQ(nested.PlayToEnd().size(), 50);
 }
 
+TEST(Media, AFilmOfAListThatIsMissingCostsOnlyItself) {
+    const auto copy = [](const std::string& name, int first) {
+        const Clip clip{.name = name, .frames = 50, .firstNumber = first, .soundSeconds = 0};
+        return MakeFile("part" + name, ReadWholeFile(MakeClip(clip)));
+    };
+    const struct {
+        const char* name;
+        int lost;
+        bool isOnAir, isThere;    // so it is damaged
+    } cases[] = {{"before", 1, false, false},
+                 {"the first one", 0, false, false},
+                 {"damaged", 1, false, true},
+                 {"on air", 1, true, false},
+                 {"damaged on air", 1, true, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const std::string films[] = {copy("one.mov", 0), copy("two.mov", 50), copy("three.mov", 100)};
+        std::string list = "ffconcat version 1.0\n";
+        for (const std::string& film : films) list += "file " + std::filesystem::path(film).filename().string() + "\n";
+        const auto lose = [&] {
+            std::filesystem::remove(films[c.lost]);
+            if (c.isThere) std::ofstream(films[c.lost]) << "damaged";
+        };
+        if (!c.isOnAir) lose();
+        Player player(MakeFile("parts.ffconcat", list), "file.buffer_max=0.2");
+        ASSERT_EQ(player.opened, S_OK);
+        EXPECT_NEAR(player.Duration(), c.isOnAir ? 6 : 4, 0.01);
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (c.isOnAir && frame.number == 10) lose();
+            return S_OK;
+        };
+        std::vector<int> want, numbers;
+        for (int i = 0; i < 150; ++i)
+            if (i / 50 != c.lost) want.push_back(i);
+        for (const Taken& taken : player.PlayToEnd()) numbers.push_back(taken.number);
+        EXPECT_EQ(numbers, want);
+    }
+}
+
 // A sender was cut off, and began again: its first pictures overlap the last ones before them.
 TEST(Media, WhatFollowsACutIsInSync) {
     const std::string mpeg2 = "-c:v mpeg2video -g 15 -bf 2", h264 = "-c:v libx264 -preset ultrafast -g 25 -bf ";
