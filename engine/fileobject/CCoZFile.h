@@ -321,6 +321,7 @@ private:
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     bool Repeats();
+    bool CanBeLeft();
     bool LeavesLostFilm();
     void RewindReader(IUnknown* reader);
     bool CanStand(IUnknown* source) override;

@@ -895,12 +895,17 @@ bool CCoZFile::Repeats() {
     return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && FilmSupply_I() != FilmSupply::Lost;
 }
 
+// On air, in a list that has something else to play.
+bool CCoZFile::CanBeLeft() {
+    const auto player = FilmPlayer();
+    return player && player->FilmCanBeLeft_I(Identity()) == S_OK;
+}
+
 // With nothing else to play it stands, and repeats as soon as its disk answers.
 bool CCoZFile::LeavesLostFilm() {
     uint64_t lost = stretch_;
     if (lostIn_ != lost) return false;
-    const auto player = FilmPlayer();
-    const bool canBeLeft = player && player->FilmCanBeLeft_I(Identity()) == S_OK;
+    const bool canBeLeft = CanBeLeft();
     if (!canBeLeft) lostIn_.compare_exchange_strong(lost, 0);
     return canBeLeft;
 }

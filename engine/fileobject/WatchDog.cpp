@@ -84,7 +84,7 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
             if (isOtherLost) file_.OpenAgainLater(other);
             if (isStuck) FreeStuckLock();
             if (isBroken) OnBroken(current);
-            if (isLacking) TryFilmAgain();
+            if (isLacking) TryFilmAgain(current);
             return S_OK;
         });
     }
@@ -180,6 +180,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
     auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
+    const bool isInList = file_.GetInternalReceiver() > 0, waits = isInList && !IsOnAir();
+    const bool canBeLeft = isInList && !waits && (file_.programme_.HasNext() || file_.CanBeLeft());
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
@@ -197,7 +199,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
         return false;
     };
-    if (!successor && (isUnreadable || (isLate && file_.GetInternalReceiver() > 0))) return leaveToList();
+    if (!successor && (isUnreadable || (isLate && isInList) || waits || canBeLeft)) return leaveToList();
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
@@ -206,7 +208,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     std::optional<double> place =
         wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);
     if (place && isSecondTry) *place += direction * kSecondTry;
-    if (!place && isUnreadable) {    // the disk gives the film's beginning, and nothing from here on
+    // The disk gives the film's beginning, and nothing from here on, or each server dies here.
+    if (!place && (isUnreadable || canBeLeft)) {
         successor->PackerClose_I();
         places_ = places;
         return leaveToList();
@@ -243,8 +246,11 @@ bool CCoZFile::WatchDog::StandsIn(const ComPtr<IZPacker_I>& reader) {
     return standIn_ && reader && reader.As<IZLink_I>() == standIn_;
 }
 
-void CCoZFile::WatchDog::TryFilmAgain() {
-    file_.OpenAnew();
+void CCoZFile::WatchDog::TryFilmAgain(const ComPtr<IZPacker_I>& red) {
+    if (file_.CanBeLeft())    // a client has added another film, or a feed is there by now
+        red.As<IZFile>()->FilePosSet(file_.rate_ < 0 ? 0 : file_.options_->duration.Get(), 0);
+    else
+        file_.OpenAnew();
     nextFilmTry_ = Clock::now() + kTryFilmAgain;
 }
 

@@ -52,7 +52,7 @@ private:
     bool Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed);
     Successor OpenSuccessor(IZHosted_I& broken);
     bool StandsIn(const ComPtr<IZPacker_I>& reader);
-    void TryFilmAgain();
+    void TryFilmAgain(const ComPtr<IZPacker_I>& red);
     std::optional<double> PendingPosition(IZHosted_I& reader);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();

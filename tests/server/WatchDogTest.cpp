@@ -308,6 +308,34 @@ static void ExpectLeft(bool repeats) {
 TEST(WatchDog, AListLeavesAFilmWhoseDiskDoesntAnswer) { ExpectLeft(false); }
 TEST(WatchDog, AListLeavesSuchAFilmThatWasToRepeat) { ExpectLeft(true); }
 
+// At once, or as soon as there is another one: red stands in for it until then.
+TEST(WatchDog, AListLeavesAFilmThatHasGone) {
+    const std::string film = MakeFile("leaves.mp4", ""), next = MakeClip({.frames = 50, .firstNumber = 300});
+    for (const bool isAdded : {false, true}) {
+        std::filesystem::copy_file(MakeClip({.frames = 250}), film, std::filesystem::copy_options::overwrite_existing);
+        TestList list;
+        list.Set("loop", "false");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> gone = list.Add(film);
+        if (!isAdded) list.Add(next);
+        Record heard;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(heard));
+        gone.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        AtPicture(list, 20, [&] {
+            std::filesystem::remove(film);
+            KillServer(gone.Get());
+        });
+        list.Start();
+        heard.WaitForEvent("watch-dog update-failed");
+        if (isAdded) list.Add(next);
+        list.record.WaitForEvent("EOL");
+        const std::vector<int> shown = Shown(list.record);
+        ASSERT_THAT(shown, testing::IsSupersetOf(Count(300, 349))) << isAdded;
+        EXPECT_EQ(std::ranges::find(shown, 300)[-1] == -1, isAdded) << testing::PrintToString(shown);    // red
+        EXPECT_LT(list.record.Frames().size(), 200) << isAdded;
+    }
+}
+
 TEST(WatchDog, ConnectsToAStreamAnew) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "clip.ts"})));
     TestFile player;
