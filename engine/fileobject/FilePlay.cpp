@@ -91,7 +91,7 @@ int64_t CCoZFile::SilenceGet_I() {
 }
 
 FilmSupply CCoZFile::FilmSupply_I() {
-    if (lostIn_ == stretch_) return FilmSupply::Lost;
+    if (lostIn_ == stretch_ || readers_.IsUnread()) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;
     const auto decoder = reader.As<IZHosted_I>();

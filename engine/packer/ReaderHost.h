@@ -70,7 +70,7 @@ struct IZHosted_I : IUnknown {
     virtual HRESULT NextPositionGet_I(double* position) = 0;
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;
-    virtual nolvaret::StreamSignal SignalGet_I() = 0;
+    virtual nolvaret::StreamSignal SignalGet_I() = 0;    // also while it is being opened
     // For how long a stream has had no frame for its receiver, 100 ns.
     virtual int64_t SilenceGet_I() = 0;
     // It was opened just now or still is, and its sender has answered.

@@ -657,8 +657,8 @@ Readiness ItemStarter::ReadinessOf(const Item& item) const {
 // on a disk that has been silent for as long as it may.
 bool ItemStarter::CanPlay(const Item& item) const {
     const Readiness readiness = ReadinessOf(item);
-    return readiness == Readiness::Ready ||
-           (readiness == Readiness::Closed && !LacksDisk(item) && !item->Record()->opening.Get().EndedInVain());
+    return readiness == Readiness::Ready || (readiness == Readiness::Closed && !LacksDisk(item) && !IsUnread(item) &&
+                                             !item->Record()->opening.Get().EndedInVain());
 }
 
 bool ItemStarter::CanPlayFrom(const Item& first) const {
@@ -751,9 +751,11 @@ public:
     }
 
     // One before it has run out its time, and this one hangs too: so does the disk of both. What is queued in the item
-    // may lie elsewhere.
+    // may lie elsewhere. A disk that only has to wake up isn't read for a while either.
     bool IsVain(const Item& item) const {
-        return !item->HasWaitingTarget() && ((hasTimedOut_ && IsHung(item)) || IsOnSilentDisk(item));
+        if (item->HasWaitingTarget()) return false;
+        return (hasTimedOut_ && IsHung(item)) || IsOnSilentDisk(item) ||
+               (IsUnread(item) && starter_.CanPlayFrom(starter_.FindNext(item)));
     }
     void EndWait(const Item& item) {
         ItemOpening& opening = item->Record()->opening;
@@ -1523,6 +1525,11 @@ bool ItemStarter::IsOnSilentDisk(const Item& item) {
     return IsDiskLate(item) &&
            item->Record()->disk.IsSilent(ToUtf8(item->Path()),
                                          LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
+}
+
+// Its disk has opened the file, and then given nothing for as long as it may on air.
+bool ItemStarter::IsUnread(const Item& item) {
+    return IsOpening(item) && !item->IsPlaylistItem() && item->Supply() == FilmSupply::Lost;
 }
 
 // It is open, and would stop in the middle.

@@ -237,6 +237,7 @@ private:
     static bool IsLost(const ItemList::Item& playing);
     static bool IsDiskLate(const ItemList::Item& item);        // a healthy one would have answered
     static bool IsOnSilentDisk(const ItemList::Item& item);    // and it has had the time that it has on air
+    static bool IsUnread(const ItemList::Item& item);
     bool LacksDisk(const ItemList::Item& item) const;
     bool PassSilentDisk(const ItemList::Item& item);
     static void AskDisk(const ItemList::Item& item);

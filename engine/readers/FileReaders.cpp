@@ -461,6 +461,11 @@ bool FileReaders::HasJustBegun() const {
     return decoder && decoder->HasJustBegun_I();
 }
 
+bool FileReaders::IsUnread() const {
+    const auto decoder = states_[PlaceOf(current_)].opening.Get().As<IZHosted_I>();
+    return decoder && decoder->SignalGet_I() == StreamSignal::Lost;
+}
+
 // ---- The same target once more ----
 
 bool FileReaders::PrepareNext(Present present) {

@@ -159,6 +159,7 @@ public:
     // slot unless another target waits there. Also while they open.
     std::vector<ComPtr<IZPacker_I>> Playing(bool withOther) const;
     bool HasJustBegun() const;    // the sender of the current one, which may still be opening
+    bool IsUnread() const;        // its film is being opened, and the disk has been silent for too long
 
     // The present film has other tracks or sound files from now on. A reader looks at that as it opens, so what is just
     // being opened opens once more.

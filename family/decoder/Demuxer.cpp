@@ -319,6 +319,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
 HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
     SetDeadline(IsRemote(target_) ? options_->openUrlWait.Get() : options_->openFileWait.Get());
+    isReading_ = true;
     const std::shared_ptr<const MediaInfo> ended = HasOtherSegments() ? Info() : nullptr;
     HRESULT hr = TryToConnect();
     // FFmpeg keeps what it found first, while the feed sends something else by now.

@@ -117,6 +117,7 @@ public:
     bool WasBroken() const { return wasBroken_; }                           // the stream didn't end by itself
     bool IsCutOff() const { return wasBroken_ && !isNetwork_ && file_; }    // a file that can't be read on
     StreamSignal Signal() const;
+    bool IsDiskSilent() const;    // of a film, also while that is being opened
     bool HasJustBegun() const;    // the sender of a stream: what it sends may still have to be recognized
     // A playlist that grows by segments, each of which comes at once.
     bool BringsSegments() const { return isLiveSegments_; }
@@ -218,7 +219,6 @@ private:
     void LeaveOutVariants();
     void End(bool isSilent = false);
     bool IsLive() const REQUIRES(lock_);
-    bool IsDiskSilent() const;
 
     // Positions
     void RequestSeek(const SeekTo& to);

@@ -66,7 +66,10 @@ int64_t LocalSource::Duration() {
 MediaStatus LocalSource::Status() {
     MediaStatus status;
     status.hasJustBegun = demuxer_->HasJustBegun();
-    if (!isOpen_) return status;
+    if (!isOpen_) {
+        if (demuxer_->IsDiskSilent()) status.signal = static_cast<int64_t>(StreamSignal::Lost);
+        return status;
+    }
     const std::shared_ptr<const MediaInfo> media = demuxer_->Info();
     const MediaProgram& program = media->Program(options_->program.Get());
     status.duration = std::max<int64_t>(0, Duration());

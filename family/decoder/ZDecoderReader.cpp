@@ -388,7 +388,7 @@ HRESULT ZDecoderReader::AtEndGet_I() {
 }
 
 StreamSignal ZDecoderReader::SignalGet_I() {
-    const auto playback = Current();
+    const auto playback = CurrentOrOpening();
     return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
 }
 

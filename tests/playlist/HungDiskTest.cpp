@@ -26,9 +26,10 @@ using namespace nolvaret;
 namespace {
 
 std::atomic<bool> hangs{false}, settingsHang{false};
-std::atomic<int> asked{0};          // for a file that hangs
-std::atomic<int> errorsAfter{0};    // ms: so long reading one takes, and then fails; 0: it doesn't
-std::atomic<off_t> lostFrom{0};     // of such a file can't be read from this byte on; 0: all can
+std::atomic<bool> readsHang{false};    // and it opens files all the same
+std::atomic<int> asked{0};             // for a file that hangs
+std::atomic<int> errorsAfter{0};       // ms: so long reading one takes, and then fails; 0: it doesn't
+std::atomic<off_t> lostFrom{0};        // of such a file can't be read from this byte on; 0: all can
 
 void WaitForDisk(std::string_view path) {
     if (path.find("hung") != path.npos) {
@@ -91,8 +92,9 @@ extern "C" __attribute__((visibility("default"))) int fstat(int file, struct sta
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
     const int late = errorsAfter;
     const off_t lost = lostFrom;
-    const std::string path = hangs || late || lost ? PathOf(file) : "";
+    const std::string path = hangs || readsHang || late || lost ? PathOf(file) : "";
     WaitForDisk(path);
+    if (path.find("hung") != path.npos) readsHang.wait(true);
     if (lost && from + static_cast<off_t>(size) > lost && path.find("hung") != path.npos) {
         if (from < lost) return syscall(SYS_pread64, file, to, lost - from, from);
         errno = EIO;
@@ -371,6 +373,33 @@ TEST(HungDisk, CostsNothingOnceItHasBeenSilentAheadOfTheTurn) {
     hangs.notify_all();
     EXPECT_LT(list.record.Frames().size(), 130u);    // the last picture hasn't stood for two seconds
     EXPECT_EQ(list.Count("openfailed 0x800705B4"), 3);
+}
+
+// Its film is lost only where another one can play.
+TEST(HungDisk, ThatOpensFilmsAndDoesNotReadThemIsPassedOverAsSoon) {
+    const std::string film = MakeClip({.name = "hung.mp4", .frames = 5, .firstNumber = 300});
+    for (const bool hasOther : {true, false}) {
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        list.Add(LongFilm(), Pictures(0, 24));
+        const ComPtr<IZItem> hung = list.Add(film, "open_file.max_wait=20000 read_file.max_wait=1500");
+        hung.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
+        if (hasOther) list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
+        readsHang = true;
+        ASSERT_EQ(list.Start(), S_OK);
+        if (hasOther)
+            list.record.WaitForEvent("EOL");
+        else
+            list.record.WaitForFrames(25 + 75);
+        readsHang = false;
+        readsHang.notify_all();
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Runs(), hasOther ? "0-24 600-604" : "0-24 300-304");
+        EXPECT_EQ(list.Count("openfailed 0x800705B4"), hasOther);
+        // The last picture hasn't stood for three seconds.
+        EXPECT_EQ(list.record.Frames().size() < 100, hasOther);
+    }
 }
 
 // The next one is open by then, and has some pictures. With all of them it plays.
