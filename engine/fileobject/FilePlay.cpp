@@ -719,7 +719,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
 
 // An end that is just being told needs no other.
 bool CCoZFile::NewsAreOver_I(int64_t stood) {
-    if (!programme_.IsInterrupted() || ending_ > 0) return false;
+    if (!programme_.IsInterrupted() || ending_ > 0 || arrivedIn_ != stretch_) return false;
     const bool isFeed = options_->isNetwork.Get();    // it only runs forwards; a film stands still for its disk
     double next = position_ + (isFeed ? ToSeconds(stood) : 0);
     if (arrivedIn_ == stretch_) next += isFeed ? FrameLength() : std::copysign(FrameLength(), rate_);
