@@ -1255,8 +1255,9 @@ TEST(RemoteItem, TakesThePortFromTheNextItem) {
         OnePass list;
         list.Set("rate_control", "1");
         const bool isNested = way == "in a nested list";
-        const ComPtr<IZItem> item = list.Add(isNested ? "" : LongFilm(), isNested ? "playlist" : Pictures(0, 74));
-        if (isNested) item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 74)));
+        const std::string film = Pictures(0, 149);    // the feed is called twice within it
+        const ComPtr<IZItem> item = list.Add(isNested ? "" : LongFilm(), isNested ? "playlist" : film);
+        if (isNested) item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(film));
         const auto next = list.Add(url, "out=1").As<IZObject>();
         ASSERT_EQ(list.Start(), S_OK);
         WaitUntil([&] {
