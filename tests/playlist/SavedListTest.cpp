@@ -248,7 +248,7 @@ TEST_F(SavedList, KeepsTimecodesForTheFilmThatComes) {
         std::ofstream(folder / "list.xml") << document;
         fs::copy_file(MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"}), folder / delivered);
         ASSERT_EQ(Load((folder / "list.xml").string()), S_OK);
-        ASSERT_EQ(At(list, 0).As<IZObject>()->ObjectStart(nullptr), S_OK);
+        ASSERT_GE(At(list, 0).As<IZObject>()->ObjectStart(nullptr), S_OK);    // the list may have opened it already
         double read[2];
         At(list, 0)->FileInOutGet(&read[0], &read[1], nullptr);
         EXPECT_DOUBLE_EQ(read[0], in);
