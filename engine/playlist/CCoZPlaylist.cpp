@@ -361,6 +361,10 @@ HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
     const bool beginsEarlier = in < ReadOption(Tree(), list_options::kIn) && list_.play.StandsAtBeginning();
     WriteOption(Tree(), list_options::kIn, in);
     WriteOption(Tree(), list_options::kOut, out);
+    {
+        ListHold hold(list_.locks, LockMode::Write, "FileInOutSet");
+        if (hold) list_.items.ListChanged(nullptr, false);    // the start times behind the in point
+    }
     if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
     const bool isPlaying = list_.IsPlaying();
     const bool isKnown = in > 0 && (isPlaying || list_.items.KnowsTo(ToRefTime(in)));    // else at its start

@@ -314,7 +314,8 @@ int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
         const int64_t offset = times.offset, behind = offset + DurationAt(index);
         if (times.isSkipped || items_[index]->IsCommand() || offset >= end || behind <= begin) continue;
         if (times.endsAt != kNoTime) return times.endsAt + TimeOnAir(behind, end - behind, index + 1);
-        if (times.leads) return times.start.Get().time + TimeOnAir(offset, end - offset, index);
+        const int64_t from = std::max(offset, begin);
+        if (times.leads) return times.start.Get().time + TimeOnAir(from, end - from, index);
     }
     return kNoTime;
 }
@@ -337,7 +338,7 @@ bool ItemList::IsCounted(const Item& item) const {
 
 // Notes the first entry with a specified time, and gives that at which the list must start for it; else 0.
 int64_t ItemList::FindListStart() {
-    int64_t before = 0, offset = 0, begin = 0;
+    int64_t before = 0, offset = 0, begin = InPoint();
     for (firstSpecified_ = 0; firstSpecified_ < Count(); ++firstSpecified_) {
         const int64_t start = times_[firstSpecified_]->AsLeader().time;
         if (start != kNoTime) return start - before;
@@ -385,7 +386,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     int64_t offset = before ? before->ListOffset() + before->ListDuration() : 0;
     int64_t time = before ? before->StartTime().Followed() : FindListStart();
     int64_t waits = before ? before->Times().waits.load() : 0;
-    int64_t begin = 0;    // behind what a command leaves out
+    // Behind what the in point or a command leaves out. Without a start time the items are given their places.
+    int64_t begin = firstSpecified_ != kNone ? InPoint() : 0;
     if (before) PassEntry(first - 1, &time, &waits, &begin);
     ItemStartTime::Leader leaderTime = before                     ? before->StartTime().ItsLeader()
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->AsLeader()
@@ -410,7 +412,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             leader = index;
             leaderTime = times.start.AsLeader();
             time = start.time;
-            waits = begin = 0;
+            waits = 0;
+            begin = InPoint();
             isKnown = true;
         }
         times.waits = waits;

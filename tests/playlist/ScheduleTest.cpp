@@ -2746,6 +2746,38 @@ TEST_F(Schedule, AnAutomaticItemFollowsAtOnceBehindWhatACommandHasSkipped) {
         }
 }
 
+TEST_F(Schedule, AnAutomaticItemFollowsAtOnceBehindWhatTheInPointHasLeftOut) {
+    const struct {
+        double in;
+        bool isNested;
+        const char *times, *pictures, *listStart;
+    } cases[] = {{1.6, false, "auto 13:00:00.400 auto 13:00:01.400", "40-49 100-124 200-209", "off 14:00:01.600"},
+                 {1.6, true, "auto 13:00:00.400 auto 13:00:01.400", "40-49 100-124 200-209", "off 14:00:01.600"},
+                 {2.4, false, "auto 13:00:00 auto 13:00:00.600", "110-124 200-209", "off 14:00:02.400"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.in << (c.isNested ? " of a nested list" : ""));
+        ScheduledPass list;
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        const ComPtr<IZItem> nested = c.isNested ? list.Add("", "playlist") : nullptr;
+        if (nested) list.playlist = nested.As<IZPlaylist>();
+        const ComPtr<IZItem> first = list.AddPictures(0, 50), second = list.AddPictures(100, 125);
+        list.playlist = outer;
+        const ComPtr<IZItem> third = list.AddPictures(200, 210);
+        list.StartAt(first, "13:00:00");
+        for (const ComPtr<IZItem>& item : {second, third}) item->ItemStartTimeSet(nullptr, eZST_Auto);
+        ASSERT_EQ((nested ? nested.As<IZFile>() : list.file)->FileInOutSet(c.in, 0), S_OK);
+        EXPECT_EQ(StartOf(second) + " " + StartOf(third), c.times);
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), c.pictures);
+        EXPECT_LT(std::ranges::count(list.record.Frames(), -1, &Record::Entry::number), 5);    // of the background
+
+        first->ItemStartTimeSet(nullptr, eZST_Off);
+        list.StartAt(third, "14:00:03");
+        EXPECT_EQ(StartOf(nested ? nested : first), c.listStart);
+    }
+}
+
 TEST_F(Schedule, NobodyWaitsInsideAListThatIsToBeSkipped) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const bool waits : {false, true}) {
