@@ -395,10 +395,10 @@ HRESULT CImageSrc::MakeFrame(Step* step) {
     step->frame->FrameDataSet(kToneTag, sizeof(tone), &tone);
     if (!AudioPropsIsValid(&audio)) return S_OK;
     const auto bytes = static_cast<int32_t>(step->samples.BytesForDuration(&audio, step->length));
-    toneSamples_.resize(tone > 0 ? static_cast<size_t>(bytes) / sizeof(int16_t) : 0);
+    toneSound_.resize(tone > 0 ? static_cast<size_t>(bytes) : 0);
     const bool sounds =
-        tone > 0 && SUCCEEDED(GenerateTone(toneSamples_, audio, tone, toneLevel_.Get(), &step->tonePhase));
-    return step->frame->FrameAudioSet_I(bytes, sounds ? toneSamples_.data() : nullptr);
+        tone > 0 && SUCCEEDED(GenerateTone(toneSound_, audio, tone, toneLevel_.Get(), &step->tonePhase));
+    return step->frame->FrameAudioSet_I(bytes, sounds ? toneSound_.data() : nullptr);
 }
 
 // The receiver has taken the last frame without seeing to the end: its item has just left the air.

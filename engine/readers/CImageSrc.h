@@ -101,7 +101,7 @@ private:
 
     // The frame thread's
     ZAudioCalc samples_;
-    std::vector<int16_t> toneSamples_;
+    std::vector<uint8_t> toneSound_;
     int32_t tonePhase_ = 0;
     int32_t sent_ = 0;
 

@@ -5,6 +5,7 @@
 #include <numbers>
 #include <thread>
 
+#include "audio/SampleRows.h"
 #include "proptree/PropertyTree.h"
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
@@ -216,12 +217,20 @@ TEST(ImageReader, AnOutPointIsTheReceiversAffair) {
 }
 
 TEST(ImageReader, SoundHasNoDriftAndATone) {
-    Z_AV_PROPS wanted = Wanted(eZVF_HD1080_2997p);
-    wanted.audProps.nBitsPerSample = 24;
-    ImageReader silent("red", "img.tone=1000 duration=10", &wanted);
-    const Taken first = silent.First();
-    EXPECT_EQ(first.Samples(), 1601);
-    EXPECT_TRUE(std::all_of(first.audio, first.audio + first.audioSize, [](uint8_t byte) { return byte == 0; }));
+    for (const int bits : {24, 32, -32}) {
+        Z_AV_PROPS wanted = Wanted(eZVF_HD1080_2997p);
+        wanted.audProps.nBitsPerSample = bits;
+        ImageReader exact("red", "img.tone=1000 duration=10", &wanted);
+        const Taken first = exact.First();
+        ASSERT_EQ(first.Samples(), 1601);
+        const size_t count = size_t(first.Samples()) * first.props.audProps.nChannels;
+        std::vector<float> samples(count);
+        ConvertRow(InterleavedType(first.props.audProps), first.audio, SampleType::Float, samples.data(), count,
+                   FullScale::PowerOfTwo);
+        for (size_t s = 0; s < count; ++s)
+            ASSERT_NEAR(samples[s], 0.1 * std::sin(2 * std::numbers::pi * 1000 * int(s / (count / 1601)) / 48000),
+                        1e-6);
+    }
 
     ImageReader reader("red", "img.tone=1000 duration=10");
     reader.Connect();

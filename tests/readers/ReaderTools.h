@@ -31,7 +31,7 @@ struct Taken {
     bool IsBreak() const { return (time.eFFlags & 0x31) == eZFF_Break; }
     bool IsLast() const { return time.eFFlags & eZFF_Last; }
     int Samples() const {
-        return audioSize / std::max(1, props.audProps.nChannels * props.audProps.nBitsPerSample / 8);
+        return audioSize / std::max(1, props.audProps.nChannels * std::abs(props.audProps.nBitsPerSample) / 8);
     }
     uint32_t Pixel(int x, int y) const {    // of a top-down picture with 4 bytes a pixel
         uint32_t pixel;
