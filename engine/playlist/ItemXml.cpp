@@ -400,6 +400,8 @@ HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, 
     HRESULT copied = S_OK;
     const XMLNodePtr parent = XMLParse::CreateNode("save");
     if (HRESULT hr = SaveToXml(parent, params, &copied, &element); FAILED(hr)) return hr;
+    if (!IsCommand())
+        XMLParse::GetNode(element, kBreaks, true);    // without any, so that loading it removes later ones
     NumberObjects(parent);
     MergeNodes(element, document, false, eZUT_ClearDest);
     return copied;

@@ -1260,6 +1260,16 @@ TEST(BreaksPlay, ThoseOfADocumentReplaceTheOneOnAir) {
     EXPECT_EQ(count, 1);
 }
 
+TEST(BreaksPlay, AnItemsDocumentFromBeforeTheyCameRemovesThem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 19));
+    BStr saved;
+    EXPECT_EQ(item.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    AddFilm(item, 0.4, 100);
+    EXPECT_EQ(item.As<IZPersist>()->PersistLoad(nullptr, saved.Get(), nullptr), S_OK);
+    EXPECT_EQ(list.Play(), "0-19");
+}
+
 TEST(BreaksPlay, CountBackFromTheEndOfAFilmThatIsShorterThanItsRange) {
     OnePass list;
     AddFilm(list.Add(LongFilm(), "in=9.6 out=20"), -0.2, 100);
