@@ -122,12 +122,13 @@ void AudioTrack::RewindRamps() {
 
 // ---- A frame ----
 
-void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent) {
+void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
+                                   const ChannelSides& sides, bool silent) {
     if (!gainsBefore_) gainsBefore_ = std::make_unique<TrackGains>();    // once, and not for each frame
     *gainsBefore_ = *gains_;
     sampleRate_ = format.nSamplesPerSec;
     const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
-    if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken))) return;    // empty: it adds nothing
+    if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken, sides))) return;    // empty: it adds nothing
     buffer_.SetChannelCount(outputChannels, true);
     buffer_.ReorderChannels(places_);
     buffer_.TrackMetersProcess(&gains_.Edit(), &levels_.Edit().input, &levels_.Edit().output, silent);

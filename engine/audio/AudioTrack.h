@@ -44,7 +44,8 @@ public:
     // ---- A frame ----
 
     // Takes its channels, folds and orders them, applies the gains and measures. `silent`: the output shows no level.
-    void ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent);
+    void ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, const ChannelSides& sides,
+                           bool silent);
     void MixFrom(AudioTrack& source, double gain) { buffer_.MixFrom(source.buffer_, gain); }
     void MeasureTrackOutput(bool silent) {
         buffer_.TrackMetersProcess(nullptr, nullptr, &levels_.Edit().output, silent);

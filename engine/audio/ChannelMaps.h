@@ -6,15 +6,24 @@
 #include <vector>
 
 #include "audio/ZChannelsBuffer.h"
+#include "formats/ChannelSides.h"
 
 namespace nolvaret {
 
-// How tracks and converters fold `count` channels into `target`: calls add(from, to) for each sum, in order. The queue
-// of sound has rules of its own (ZChannelsBuffer::MixDown); both agree on six into two and on anything into one.
+// How tracks and converters fold `count` channels into `target`: calls add(from, to) for each sum, in order. Into two,
+// each goes where `sides` says. Without that the queue of sound has rules of its own (ZChannelsBuffer::MixDown); both
+// agree on three and six into two and on anything into one.
 template <class Add>
-void FoldChannels(int count, int target, Add add) {
+void FoldChannels(int count, int target, Add add, const ChannelSides& sides = {}) {
     if (target == 1) {
         for (int c = 1; c < count; ++c) add(c, 0);
+        return;
+    }
+    if (target == 2 && sides.AreOf(count)) {
+        for (int c = 2; c < count; ++c) {
+            if (sides.left >> c & 1) add(c, 0);
+            if (sides.right >> c & 1) add(c, 1);
+        }
         return;
     }
     auto gone = [&](int channel) { return count > channel && target <= channel; };

@@ -23,6 +23,12 @@ void Scale(const void* source, std::vector<uint8_t>& scratch, size_t samples, do
     for (size_t i = 0; i < samples; ++i) out[i] = Sample(std::clamp(std::round(in[i] * gain), -highest - 1, highest));
 }
 
+bool IsInOrder(std::span<const int> channels) {
+    for (size_t place = 0; place < channels.size(); ++place)
+        if (channels[place] != int(place)) return false;
+    return true;
+}
+
 void Store(const Levels& levels, size_t channel, Z_AUDIO_TRACK_LOUDNESS& record) {
     record.arrRMS[channel] = levels.rms;
     record.arrVUMeter[channel] = levels.vu;
@@ -58,13 +64,14 @@ uint8_t* TrackAudioBuffer::GetChannelPtr(int channel) {
 }
 
 HRESULT TrackAudioBuffer::TrackSamplesCopy(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
-                                           std::span<const int> channels) {
+                                           std::span<const int> channels, const ChannelSides& sides) {
     format_ = {};
     samples_ = 0;
     if (!interleaved || bytes <= 0 || !AudioPropsIsValid(&format) || channels.empty()) return E_INVALIDARG;
     return ComCall([&] {
         format_ = format;
         format_.nChannels = std::min(int32_t(channels.size()), kMaxAudioChannels);
+        sides_ = format_.nChannels == format.nChannels && IsInOrder(channels) ? sides : ChannelSides();
         const auto samples = size_t(AudioPropsBytesToSamples(&format, bytes));
         planes_.Allocate(samples * SampleBytes(), format_.nChannels, false);
 
@@ -100,17 +107,17 @@ void TrackAudioBuffer::SetChannelCount(int count, bool mix) {
     const int before = planes_.GetChannels();
     if (count < 1 || count == before || samples_ == 0) return;
     if (mix)
-        FoldChannels(before, count,
-                     [&](int from, int to) { AddPlane(GetChannelPtr(from), GetChannelPtr(to), size_t(samples_)); });
+        FoldChannels(
+            before, count,
+            [&](int from, int to) { AddPlane(GetChannelPtr(from), GetChannelPtr(to), size_t(samples_)); }, sides_);
     planes_.SetChannels(count);
     if (before == 1) std::memcpy(GetChannelPtr(1), GetChannelPtr(0), planes_.GetLength());
     format_.nChannels = planes_.GetChannels();
 }
 
 void TrackAudioBuffer::ReorderChannels(std::span<const int> order) {
-    bool inOrder = true;
-    for (size_t place = 0; place < order.size(); ++place) inOrder = inOrder && order[place] == int(place);
-    if (inOrder || samples_ == 0) return;
+    if (IsInOrder(order) || samples_ == 0) return;
+    sides_ = {};
     planes_.CopyConvert(spare_);
     for (int place = 0; place < std::min(int(order.size()), planes_.GetChannels()); ++place)
         std::memcpy(GetChannelPtr(place), spare_.GetChannelPtr(order[size_t(place)]), planes_.GetLength());
@@ -139,7 +146,7 @@ int32_t TrackAudioBuffer::MixFrom(TrackAudioBuffer& source, double gain) {
         AddPlane(needsCopy ? Scaled(plane, gain, size_t(samples)) : plane, GetChannelPtr(to), size_t(samples));
     };
     for (int c = 0; c < std::min(channels, sourceChannels); ++c) add(c, c);
-    FoldChannels(sourceChannels, channels, add);
+    FoldChannels(sourceChannels, channels, add, source.sides_);
     return samples;
 }
 

@@ -11,6 +11,7 @@
 
 #include "audio/LevelMeters.h"
 #include "audio/ZChannelsBuffer.h"
+#include "formats/ChannelSides.h"
 
 namespace nolvaret {
 
@@ -29,9 +30,9 @@ struct TrackGains {
 // are integers, all others floats. One thread at a time. Memory is kept from frame to frame.
 class TrackAudioBuffer {
 public:
-    // Takes the listed channels of a frame; one that the frame lacks is silent.
+    // Takes the listed channels of a frame; one that the frame lacks is silent. `sides` are those of the whole frame.
     HRESULT TrackSamplesCopy(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
-                             std::span<const int> channels);
+                             std::span<const int> channels, const ChannelSides& sides = {});
     void Reset();
 
     bool IsEmpty() const { return samples_ == 0; }
@@ -65,6 +66,7 @@ private:
 
     Z_AUD_PROPS format_{};
     int32_t samples_ = 0;
+    ChannelSides sides_;    // none for a part of the frame: that may be 5.1 beside a pair
     ZChannelsBuffer planes_, spare_;
     std::vector<uint8_t> scratch_;
 };

@@ -48,9 +48,9 @@ void MixAddedTracks(const TrackList& tracks, bool silent) {
 }    // namespace
 
 TrackMix MixTracks(const TrackList& tracks, const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
-                   bool silent) {
+                   const ChannelSides& sides, bool silent) {
     const Tracks& all = tracks.All();
-    for (const auto& track : all) track->ProcessTrackInput(format, interleaved, bytes, silent);
+    for (const auto& track : all) track->ProcessTrackInput(format, interleaved, bytes, sides, silent);
 
     TrackMix mix{{0, format.nSamplesPerSec, format.nBitsPerSample, 0}, {}};
     for (const auto& track : all) {

@@ -13,6 +13,6 @@ struct TrackMix {
 
 // Moves the ramps on by one frame. `silent`: nothing of it is heard, so the tracks' outputs show no level.
 TrackMix MixTracks(const TrackList& tracks, const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
-                   bool silent);
+                   const ChannelSides& sides, bool silent);
 
 }    // namespace nolvaret

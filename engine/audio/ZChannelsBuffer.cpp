@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "audio/ChannelMaps.h"
 #include "audio/LevelMeters.h"
 #include "audio/SampleRows.h"
 
@@ -154,13 +155,8 @@ bool ZChannelsBuffer::MixDown(int channels, bool isFloat, const ChannelSides& si
         add(from, 0);
         add(from, 1);
     };
-    if (channels == 1) {
-        for (int i = 1; i < count; ++i) add(i, 0);
-    } else if (channels == 2 && sides.AreOf(count)) {
-        for (int i = 2; i < count; ++i) {
-            if (sides.left >> i & 1) add(i, 0);
-            if (sides.right >> i & 1) add(i, 1);
-        }
+    if (channels == 1 || (channels == 2 && sides.AreOf(count))) {
+        FoldChannels(count, channels, add, sides);
     } else if (count == 3) {
         addToFront(2);
     } else if (count == 6 && channels == 3) {

@@ -8,6 +8,12 @@ namespace nolvaret {
 
 constexpr uint32_t kTag = DataTag("SIDE");
 
+ChannelSides SidesOfPairs(int channels) {
+    if (channels < 4 || channels == 6 || channels > 31) return {};
+    const uint32_t all = (uint32_t{1} << channels) - 1;
+    return {all & 0x55555555, all & 0xAAAAAAAA};
+}
+
 ChannelSides ReadSides(IZFrame* frame) {
     ChannelSides sides;
     int32_t size = 0;

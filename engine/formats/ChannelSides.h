@@ -7,7 +7,7 @@
 namespace nolvaret {
 
 // A bit for each channel, and both for one in the middle. The first two channels are the left and the right one. None:
-// the film doesn't tell, as of channels that may be pairs.
+// not known.
 struct ChannelSides {
     uint32_t left = 0, right = 0;
 
@@ -15,6 +15,9 @@ struct ChannelSides {
         return channels > 2 && channels < 32 && (left | right) == (uint32_t{1} << channels) - 1;
     }
 };
+
+// Of channels that are only counted. None for three or six: those have a centre.
+ChannelSides SidesOfPairs(int channels);
 
 // As frames carry them.
 ChannelSides ReadSides(IZFrame* frame);

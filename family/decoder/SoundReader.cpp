@@ -23,7 +23,8 @@ ChannelSides SidesOf(const AVChannelLayout& layout) {
                                 AV_CH_WIDE_RIGHT | AV_CH_SURROUND_DIRECT_RIGHT | AV_CH_TOP_FRONT_RIGHT |
                                 AV_CH_TOP_SIDE_RIGHT | AV_CH_TOP_BACK_RIGHT | AV_CH_BOTTOM_FRONT_RIGHT;
     const bool isTold = layout.order == AV_CHANNEL_ORDER_NATIVE;
-    if (!isTold || (layout.u.mask & AV_CH_LAYOUT_STEREO) != AV_CH_LAYOUT_STEREO) return {};
+    if (!isTold || (layout.u.mask & AV_CH_LAYOUT_STEREO) != AV_CH_LAYOUT_STEREO)
+        return SidesOfPairs(layout.nb_channels);
     ChannelSides sides;
     for (int i = 0; i < std::min(layout.nb_channels, kMaxAudioChannels); ++i) {
         const uint64_t channel = uint64_t{1} << av_channel_layout_channel_from_index(&layout, i);
@@ -91,7 +92,11 @@ HRESULT SoundReader::OpenStreams(const Choice& choice, const ReaderOptions& opti
     streams_.clear();
     streamIndexes_ = choice.streams;
     if (format_.nChannels == 0 || (demuxer_.IsNetwork() && !choice.streams.empty())) format_ = choice.format;
-    sides_ = streamIndexes_.size() == 1 ? SidesOf(info->streams[streamIndexes_[0]].codec->ch_layout) : ChannelSides();
+    sides_ = {};
+    if (streamIndexes_.size() == 1)
+        sides_ = SidesOf(info->streams[streamIndexes_[0]].codec->ch_layout);
+    else if (choice.format.nTrackSplitBits == 0)    // mono streams
+        sides_ = SidesOfPairs(choice.format.nChannels);
     for (int streamIndex : streamIndexes_) {
         Z_AUD_PROPS own = format_;
         own.nTrackSplitBits = 0;

@@ -305,27 +305,36 @@ TEST(ListSound, EffectsRunUnlessTheStepIsOff) {
     }
 }
 
-// The centre is heard on both sides. What a file doesn't name, or a client has put elsewhere, may be pairs.
+// The centre is heard on both sides. What a file doesn't name, or a client has put elsewhere, may be pairs. It makes no
+// difference whether the list's output or its tracks have two channels.
 TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
+    const std::string levels = "aeval=100*pow(2\\,ch)/32768:c=same", named = "-af '" + levels + "' -c:a flac",
+                      counted = "-af '" + levels + "' -c:a pcm_s16le",
+                      monos = "-filter_complex '[1:a]" + levels + ",channelsplit=4.0[a][b][c][d]' -c:a pcm_s16le " +
+                              "-map 0:v -map [a] -map [b] -map [c] -map [d]";
     const struct {
-        const char* codec;
+        const std::string& sound;
         int channels;
         int32_t firstPlace;    // of the first channel
         std::vector<int> sides;
-    } cases[] = {{"flac", 5, 0, {1300, 2200}},
-                 {"flac", 8, 0, {9300, 17400}},
-                 {"pcm_s16le", 4, 0, {500, 1000}},
-                 {"flac", 5, 2, {2200, 900}}};
-    for (const auto& c : cases) {
-        SoundList list;
-        const Z_AUD_PROPS stereo{2, 48000, 16, 0};
-        list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &stereo);
-        const std::string sound = "-af 'aeval=100*pow(2\\,ch)/32768:c=same' -c:a ";
-        const ComPtr<IZItem> film =
-            list.Add(MakeClip({.name = "sides.mkv", .frames = 10, .channels = c.channels, .sound = sound + c.codec}));
-        if (c.firstPlace > 0) TrackOf(film.Get(), 0)->TrackChannelOrderSet(0, c.firstPlace, 0);
-        EXPECT_EQ(list.Play().back().Channels(), c.sides) << c.codec << c.channels;
-    }
+    } cases[] = {{named, 5, 0, {1300, 2200}},
+                 {named, 8, 0, {9300, 17400}},
+                 {counted, 4, 0, {500, 1000}},
+                 {monos, 4, 0, {500, 1000}},
+                 {named, 5, 2, {2200, 900}}};
+    for (const auto& c : cases)
+        for (const bool hasStereoTracks : {false, true}) {
+            SoundList list;
+            const Z_AUD_PROPS stereo{2, 48000, 16, 0};
+            if (hasStereoTracks)
+                list.playlist.As<IZAudio>()->AudioChannelsPerTrackSet(2);
+            else
+                list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &stereo);
+            const ComPtr<IZItem> film =
+                list.Add(MakeClip({.name = "sides.mkv", .frames = 10, .channels = c.channels, .sound = c.sound}));
+            if (c.firstPlace > 0) TrackOf(film.Get(), 0)->TrackChannelOrderSet(0, c.firstPlace, 0);
+            EXPECT_EQ(list.Play().back().Channels(), c.sides) << c.sound << c.channels << hasStereoTracks;
+        }
 }
 
 TEST(ListSound, TellsOfTracksOnlyWhereItHasChannels) {
