@@ -55,6 +55,8 @@ DecoderThreads::DecoderThreads(const MediaStream& stream)
         chosen_.count = most_.count = usual;    // we can't tell where such a decoder may be exchanged
 }
 
+bool DecoderThreads::DecodeEachAlone() const { return chosen_.onlySlices && IsIntraOnly(codec_); }
+
 void DecoderThreads::NotePicture(Clock::time_point now) {
     due_ = due_.value_or(now) + frameDuration_;
     isAhead_ = *due_ - now > kClearLead;
@@ -81,7 +83,9 @@ DecoderThreads::Growth DecoderThreads::GrowsAt(const AVPacket& packet) {
         const bool isFirst = packets_++ == 0;
         mayGoBack_ = isClean == isFirst && packet.pts != AV_NOPTS_VALUE && packets_ <= kMostPacketsAgain;
     }
-    const bool isWanted = slowRuns_ >= (isAhead_ ? 1 : kSlowRunsToGrow) || seeks_ > kUsualSeeks;
+    // Seeks need no more where threads share each picture: with one for each thread the first would come later.
+    const bool seeksOften = seeks_ > kUsualSeeks && !chosen_.onlySlices;
+    const bool isWanted = slowRuns_ >= (isAhead_ ? 1 : kSlowRunsToGrow) || seeksOften;
     if (!isWanted || !(isClean || mayGoBack_)) return Growth::None;
     chosen_ = most_;
     return isClean ? Growth::AtThisPacket : Growth::AtFirstPacket;

@@ -22,6 +22,8 @@ public:
 
     explicit DecoderThreads(const MediaStream& stream);    // which must stay
     Choice Chosen() const { return chosen_; }
+    // Each picture comes out at once, and refers to no other.
+    bool DecodeEachAlone() const;
 
     void NoteWait(Clock::duration inDecoder) { waited_ += inDecoder; }
     void NotePicture(Clock::time_point now);    // one that is shown

@@ -21,6 +21,7 @@ namespace {
 // What decoded pictures may take while they are turned round.
 constexpr int64_t kSegmentBytes = 192 << 20;
 constexpr int64_t kSegment = 2 * kSecond, kKeySegment = 8 * kSecond;
+constexpr size_t kFramesAtOnce = 4;    // where each picture is decoded by itself: the first one waits for no others
 
 void TurnRound(std::vector<uint8_t>* sound, size_t sampleBytes) {
     if (sampleBytes == 0) return;
@@ -275,7 +276,8 @@ ReadStatus FrameReader::FillSegment() {
         }
         if (status == ReadStatus::Ok) standing_ = std::move(own);
     }
-    const int64_t room = static_cast<int64_t>(mostFrames_) * frameDuration_;
+    const size_t frames = spans_.DecodesEachAlone() ? kFramesAtOnce : mostFrames_;
+    const int64_t room = static_cast<int64_t>(frames) * frameDuration_;
     for (int64_t length = seek_.keysOnly ? kKeySegment : std::min(kSegment, room);; length *= 2) {
         const int64_t from = std::max<int64_t>(0, end - length);
         if (FAILED(StartSpans({.time = from, .lead = seek_.lead, .keysOnly = seek_.keysOnly}))) return ReadStatus::End;

@@ -37,6 +37,8 @@ public:
     int64_t FirstPicture() const { return firstPicture_; }
     const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams
     bool HasPictures() const { return video_ != nullptr; }
+    // Any picture costs no more than itself, wherever reading begins.
+    bool DecodesEachAlone() const { return video_ && video_->DecodesEachAlone(); }
     // A feed will show them, and so far sends only its sound, or none that is whole.
     bool AwaitsPictures() const {
         return demuxer_.IsNetwork() && program_->sendsPictures && options_->videoTrack.Get() >= 0;

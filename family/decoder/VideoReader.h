@@ -32,6 +32,7 @@ public:
     // Nothing: the source has no packet just now, or none for the time up to `until`. With `waits` false also when a
     // feed has sent none for a moment.
     ReadStatus Next(DecodedPicture* next, int64_t until = kNoTime, bool waits = true);
+    bool DecodesEachAlone() const { return threads_->DecodeEachAlone(); }
 
 private:
     ReadStatus Feed(int64_t until, bool waits);

@@ -2,11 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 #include <fstream>
 #include <latch>
 #include <random>
 #include <thread>
 
+#include "family/decoder/LocalSource.h"
 #include "family/decoder/Playback.h"
 #include "foundation/FrameRuntime.h"
 #include "packer/Passage.h"
@@ -287,6 +289,34 @@ TEST(Steering, TurnsRoundWithoutLosingAFrame) {
     const size_t second = 24 * 1920 + 1919;    // of frame 75, which begins at 3 s
     EXPECT_GT(std::abs(sound[2 * (second - 100)]), 3000);
     EXPECT_LT(std::abs(sound[2 * (second + 200)]), 3000);
+}
+
+// Where each picture can be decoded by itself, none waits for many others.
+TEST(Steering, AFilmOfWholePicturesTurnsRoundAtOnce) {
+    for (const char* codec : {"prores_ks", "dnxhd -profile:v dnxhr_sq -pix_fmt yuv422p"}) {
+        PropertyTree tree;
+        LocalSource source(MakeClip({.name = std::string("whole-") + codec[0] + ".mov",
+                                     .frames = 50,
+                                     .width = 1280,
+                                     .height = 720,
+                                     .video = std::string("-c:v ") + codec}),
+                           std::make_shared<ReaderOptions>(tree), {}, false);
+        ASSERT_EQ(source.Open(), S_OK);
+        ReadyFrame next;
+        for (int number = 0; number < 8; ++number) ASSERT_EQ(source.Next({}, &next), ReadStatus::Ok);
+        Steering steering{.seek = SeekTarget{.time = 49 * kSecond / 25, .isReverse = true, .isNeighbour = true}};
+        std::clock_t longest = 0, all = 0;    // of the processor's time, which other processes don't lengthen
+        for (int number = 48; number >= 0; --number) {
+            const std::clock_t begin = std::clock();
+            ASSERT_EQ(source.Next(std::exchange(steering, {}), &next), ReadStatus::Ok);
+            const std::clock_t taken = std::clock() - begin;
+            EXPECT_EQ(NumberOf(next.frame.Get()), number);
+            longest = std::max(longest, taken);
+            all += taken;
+        }
+        EXPECT_LT(longest, all / 4) << codec;
+        source.Close();
+    }
 }
 
 // Then no field is left out: 6 7 8 9, 9 8 7 6.
