@@ -339,7 +339,9 @@ HRESULT CCoZPlaylist::FilePosSet(double position, double) {
         if (FAILED(opened)) return opened;
         ApiHold api(list_.locks, "FilePosSet");
         if (!api) return Z_E_LOCK_GIVEN_UP;
-        HRESULT hr = position < 0 ? list_.play.GoToBeginning() : list_.position.PlaylistPosSet(-1, position);
+        // A list around this one sends it there before its turn.
+        const auto reason = GetInternalReceiver() > 0 ? ListPosition::Reason::Rewind : ListPosition::Reason::Position;
+        HRESULT hr = position < 0 ? list_.play.GoToBeginning(reason) : list_.position.PlaylistPosSet(-1, position);
         TimedStopSet_I(0);
         if (ListState() < eZS_Paused && ReadOption(Tree(), list_options::kMixerItem)) FilePlayStart();
         return hr;
@@ -604,7 +606,9 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
         const uint64_t orders = list_.play.Orders();
-        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, true); FAILED(hr)) return hr;
+        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, ListPosition::Reason::Start);
+            FAILED(hr))
+            return hr;
         list_.play.ForgetMissed();
         // A new list that plays backwards would begin with its last item.
         if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();

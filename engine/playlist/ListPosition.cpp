@@ -59,7 +59,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
     return S_OK;
 }
 
-HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
+HRESULT ListPosition::PlaylistPosSet(int32_t index, double time, Reason reason) {
     const ItemStarter::Move move(list_.starter);
     if (HRESULT hr = OpenTarget(nullptr, index, std::max(time, 0.0)); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
@@ -78,7 +78,7 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time) {
     }
     const int32_t before = list_.items.LoopCount();
     list_.items.SetLoopCount(passes);
-    const HRESULT hr = PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0));
+    const HRESULT hr = PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0), reason);
     if (FAILED(hr)) list_.items.SetLoopCount(before);
     return hr;
 }
@@ -197,13 +197,14 @@ int64_t ListPosition::BeginningOf(const Item& item) const {
     return std::max<int64_t>(lastPicture, 0);
 }
 
-HRESULT ListPosition::GoToBeginning() {
+HRESULT ListPosition::GoToBeginning(Reason reason) {
     list_.items.SetLoopCount(0);
     const Item item = list_.owner.PlaybackRate() < 0 ? LastInRange() : list_.items.At(0);
     if (!item) return Z_E_INDEX;
-    const HRESULT hr = PlaylistPosSet(list_.items.IndexOf(item), ToSeconds(BeginningOf(item)));
+    const HRESULT hr = PlaylistPosSet(list_.items.IndexOf(item), ToSeconds(BeginningOf(item)), reason);
     if (SUCCEEDED(hr)) return hr;
-    return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn));    // the item begins before that
+    // The item begins before that.
+    return PlaylistPosSet(-1, ReadOption(list_.owner.Tree(), list_options::kIn), reason);
 }
 
 Item ListPosition::LastInRange() const {
@@ -219,10 +220,11 @@ Item ListPosition::FindBeginning() const {
     return list_.items.FindPlayableFrom(first, list_.IsLoop());
 }
 
-HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool starts) {
+HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, Reason reason) {
     ApiHold api(list_.locks, "PlaylistPosSet_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     list_.owner.Output().ForgetSteps_I();
+    const bool starts = reason == Reason::Start || reason == Reason::Time;
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
     const bool isSkipped = !object && IsOverEnd(time) && list_.next.CommandPlace();
     if (isSkipped) {
@@ -249,7 +251,10 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, bool start
     const bool isBehindItem = isBackwards ? time == FirstPicture() : ToRefTime(time) >= goal.item->ListDuration();
     const bool hasEnded = goal.item == WithoutCommand(list_.items.Current()) && goal.item->Phase() == ePP_Ended;
     if (object && time >= 0 && isBehindItem && hasEnded && list_.next.CommandPlace()) return S_FALSE;
-    if (!starts && time >= 0 && goal.item == list_.play.FindAwaitedFilm()) {    // as on air, news end there
+    const bool standsThere =
+        !list_.IsPlaying() && goal.item == WithoutCommand(list_.items.Current()) && !goal.item->IsInBreak();
+    const bool isSent = reason == Reason::Position && time >= 0;
+    if (isSent && (standsThere || goal.item == list_.play.FindAwaitedFilm())) {    // as on air, news end there
         list_.locks.HoldFrames();    // or the picture behind those that the film has shown would come first
         goal.item->CallOffNews();
     }

@@ -14,20 +14,22 @@ class ListPosition {
 public:
     explicit ListPosition(PlaylistParts& list) : list_(list) {}
 
+    // Why the list moves: a client sends it to a position, which ends news there, or it returns to its beginning by
+    // itself; a client starts an item, or its start time has come.
+    enum class Reason { Position, Rewind, Start, Time };
+
     // As in IZPlaylist; the out-pointers may be null.
-    HRESULT PlaylistPosSet(int32_t index, double time);
+    HRESULT PlaylistPosSet(int32_t index, double time, Reason reason = Reason::Position);
     HRESULT PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime);
     HRESULT PlaylistGetCount(int32_t* count, double* duration);
 
     // To a time of the item's play time; without an item, of the list. 0 is where the item begins, backwards its end. A
-    // negative time goes to the item as it is. `starts`: see NextItem::Where. A step of its own, also inside another
-    // one.
-    HRESULT PlaylistPosSet_I(IUnknown* item, double time, bool starts = false);
+    // negative time goes to the item as it is. A step of its own, also inside another one.
+    HRESULT PlaylistPosSet_I(IUnknown* item, double time, Reason reason = Reason::Position);
     double FirstPicture() const;    // its time, for a position that means the same picture in both directions
 
     // First, with every lock free, when a client moves the list there, or starts an item, which goes on from where it
     // is if it is the current one, or when its start time has come; see ItemStarter::OpenTarget.
-    enum class Reason { Position, Start, Time };
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, Reason reason = Reason::Position);
 
     HRESULT OpenBeginning();    // the same before GoToBeginning
@@ -48,7 +50,7 @@ public:
     // ---- Inside a step ----
 
     // Where the list begins as it plays now: backwards that is its end.
-    HRESULT GoToBeginning();
+    HRESULT GoToBeginning(Reason reason);
     ItemList::Item FindBeginning() const;
     // The first picture that begins behind the list's in point, 100 ns; 0 without one.
     int64_t FirstInRange() const;

@@ -735,8 +735,8 @@ void PlayControl::RewindAfterEnd() {
     MarkRewound();
 }
 
-HRESULT PlayControl::GoToBeginning() {
-    const HRESULT hr = list_.position.GoToBeginning();
+HRESULT PlayControl::GoToBeginning(ListPosition::Reason reason) {
+    const HRESULT hr = list_.position.GoToBeginning(reason);
     if (SUCCEEDED(hr) && !list_.IsPlaying()) MarkRewound();
     return hr;
 }

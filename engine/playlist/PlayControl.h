@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "playlist/ItemStarter.h"
+#include "playlist/ListPosition.h"
 #include "playlist/Stretch.h"
 
 namespace nolvaret {
@@ -81,7 +82,8 @@ public:
     // The same if the entry at this index has come between the two: it plays first.
     void LeaveCommandBehind(int32_t index);
     bool StandsAtBeginning() const;    // stopped, and nobody has chosen another place
-    HRESULT GoToBeginning();           // where nobody has chosen what plays first
+    // Where nobody has chosen what plays first.
+    HRESULT GoToBeginning(ListPosition::Reason reason = ListPosition::Reason::Rewind);
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();
     void MarkBeginning() {    // it has got its first item

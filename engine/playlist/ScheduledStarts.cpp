@@ -373,7 +373,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
     if (!list_.IsPlaying() || item != list_.items.Current()) MakeBreaksDue(item);
     const uint64_t orders = list_.play.Orders();
-    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, true);
+    const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, ListPosition::Reason::Time);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (current != item) item->Breaks().EndPass();
     if (FAILED(hr) && current != item) return list_.play.Awaits(item) ? list_.play.EndWait() : hr;

@@ -1230,6 +1230,29 @@ TEST(RunningList, PlaysNoNewsForAFilmInWhoseMiddleItIsSent) {
     }
 }
 
+// Marks that are set then are the film's own.
+TEST(RunningList, PlaysNoNewsOnceItIsSentToTheBeginningWhereItStands) {
+    const struct {
+        const char* name;
+        std::function<HRESULT(TestList&, IZItem&)> send;
+    } cases[] = {
+        {"an entry", [](TestList& list, IZItem&) { return list.playlist->PlaylistPosSet(0, 0, 0); }},
+        {"the list's time", [](TestList& list, IZItem&) { return list.file->FilePosSet(0, 0); }},
+        {"the list's start", [](TestList& list, IZItem&) { return list.file->FilePosSet(-1, 0); }},
+        {"the film's time", [](TestList&, IZItem& film) { return film.FilePosSet(0, 0); }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0, 0), S_OK);
+        EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr("change_type=break " + Pictures(100, 104))), S_OK);
+        EXPECT_EQ(c.send(list, *film.Get()), S_OK);
+        EXPECT_EQ(film->FileInOutSet(0.2, 0.4), S_OK);
+        EXPECT_EQ(list.Play(), "5-9");
+    }
+}
+
 // The film goes on from the picture that they have interrupted.
 TEST(RunningList, PlaysNewsFromTheirStartIfItTurnsRoundAtOnce) {
     OnePass list;
