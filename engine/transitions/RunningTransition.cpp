@@ -94,6 +94,11 @@ double RunningTransition::IncomingVolume() {
     return incomingVolume_;
 }
 
+bool RunningTransition::IsHeard(int bit) {
+    Hold hold(lock_);
+    return startTime_ == kNoTime || !(sound_.OutgoingHeard().silent >> bit & 1);
+}
+
 SoundFade::Heard RunningTransition::FindHeard() const {
     const SoundFade::Heard& below = sound_.OutgoingHeard();
     const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * below.volume;

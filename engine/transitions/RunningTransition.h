@@ -75,6 +75,7 @@ public:
     void StartIncomingSoundAt(double volume, int bit);
     double OutgoingVolume();    // behind the last mix
     double IncomingVolume();
+    bool IsHeard(int bit);    // of the objects on the outgoing side, in the last mix; `bit`: see SoundFade
 
     bool HasBegun();                       // an incoming frame has been mixed
     ComPtr<IZFFrame_I> FrozenPicture();    // of the outgoing side, when no more will come

@@ -143,14 +143,17 @@ void TransitionSlot::SettleUnder(Run& run) {
     double volume = 1;
     int outgoing = 1;
     bool isBack = false;
-    for (std::shared_ptr<Run> last = Under(run); last; last = Under(*last)) {
+    const std::shared_ptr<Run> onAir = Under(run);
+    for (std::shared_ptr<Run> last = onAir; last; last = Under(*last)) {
         const std::shared_ptr<Run> before = Under(*last);
         volume *= last->sides.OutgoingVolume();
         if (!isBack && last->IsFrom(run.incomingSource.Get())) {
             isBack = true;
+            const bool isHeard = onAir->sides.IsHeard(outgoing - 1);
             Rest(last);
             if (!before) last->sides.StopOutgoingSound();
-            run.sides.StartIncomingSoundAt(before ? volume * before->sides.IncomingVolume() : volume, outgoing);
+            if (before) volume *= before->sides.IncomingVolume();
+            run.sides.StartIncomingSoundAt(isHeard ? volume : 0, outgoing);
         }
         if (++outgoing <= kMostOutgoing) continue;
         last->sides.FreezeOutgoing(nullptr);

@@ -1390,6 +1390,30 @@ TEST(Transition, AFilmThatComesBackWhileItFadesOutGoesOnAsLoudAsItWas) {
     }
 }
 
+// It ends as it fades out into a break, or before the item between its two turns; also while it still fades in.
+TEST(Transition, AFilmThatHasEndedComesBackOutOfSilence) {
+    enum Way { kBreak, kAgain, kAgainBelowAnother };
+    for (const Way way : {kBreak, kAgain, kAgainBelowAnother}) {
+        MixingList list;
+        if (way == kAgainBelowAnother) list.Add(Grey(50, 0, 100), "out=0.4");
+        const ComPtr<IZItem> film = list.AddFading(Grey(200, 8000, 15));
+        ComPtr<IZItem> between, again;
+        if (way == kBreak) {
+            film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 40)), u"out=0.4 read_file.max_wait=3600000",
+                                           between.Put());
+            list.Describe(between, "transition_in", {{"time", "0.8"}});
+        } else {
+            list.AddFading(Grey(100, 0, 40), "out=0.4");
+            ASSERT_EQ(list.playlist->PlaylistAdd(film.Get(), nullptr, nullptr, nullptr, again.Put()), S_OK);
+            list.Describe(again, "transition_in", {{"time", "0.8"}});
+        }
+        list.PlayToEnd();
+        const std::vector<Shown> frames = list.From(-1);
+        ASSERT_GE(frames.size(), 4u) << way;
+        for (int i = 0; i < 4; ++i) EXPECT_NEAR(frames[i].sound.back(), 400 * (i + 1), 8) << way << ' ' << i;
+    }
+}
+
 // After a stop under which another film still fades out, and in a loop of short items.
 TEST(Transition, WhatComesBackIsHeardOnceAndLeavesOthersTheirSound) {
     for (const bool stops : {true, false}) {
