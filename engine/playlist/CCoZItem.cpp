@@ -888,6 +888,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         if (IsPlaylistItem() && HasNewsFirst()) return;    // a position would end them
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
+        if (Record()->cue.IsInUse()) return;    // a handler of that stop has sent it elsewhere
         FollowRate(listRate);
         // A nested list finds its own start, with its commands, and with what it gets before its turn.
         const bool isWhole = RateIn(listRate) > 0 || playsUntil >= range_.Get().duration;

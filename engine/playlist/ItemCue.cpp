@@ -1,6 +1,17 @@
 #include "playlist/ItemCue.h"
 
+#include <chrono>
+
+#include "platform/system/Thread.h"
+
 namespace nolvaret {
+
+std::unique_lock<std::recursive_mutex> ItemCue::AwaitSeeks() {
+    const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    std::unique_lock turn(seeks_, std::defer_lock);
+    TryUntil([&] { return turn.try_lock(); }, [&] { return std::chrono::steady_clock::now() > latest; });
+    return turn;
+}
 
 void ItemCue::SetState(State state) {
     state_ = state;
@@ -23,12 +34,21 @@ bool ItemCue::IsSeeked() {
     return state_ == Seeked;
 }
 
+bool ItemCue::IsInUse() {
+    Hold hold(lock_);
+    return state_ == Seeked || state_ == OnAir;
+}
+
 bool ItemCue::ToStart(const std::function<void()>& seek) {
+    const auto turn = AwaitSeeks();
     Hold hold(lock_);
     if (state_ != Anywhere) return state_ == AtStart;
+    SetState(GoingToStart);
+    hold.unlock();
     seek();
-    SetState(AtStart);
-    return true;
+    hold.lock();
+    if (state_ == GoingToStart) SetState(AtStart);
+    return state_ == AtStart || state_ == Anywhere;
 }
 
 void ItemCue::MarkAtStart(uint64_t changesBefore) {
@@ -56,10 +76,11 @@ void ItemCue::MarkSentItself() {
 
 void ItemCue::MarkStale() {
     Hold hold(lock_);
-    if (state_ == AtStart) SetState(Anywhere);
+    if (state_ == AtStart || state_ == GoingToStart) SetState(Anywhere);
 }
 
 void ItemCue::MarkSeeked() {
+    const auto turn = AwaitSeeks();
     Hold hold(lock_);
     if (state_ != OnAir) SetState(Seeked);
 }
@@ -71,8 +92,10 @@ void ItemCue::SendTo(int64_t time) {
 }
 
 void ItemCue::ToWhereLeft(const std::function<void(int64_t time)>& seek) {
+    const auto turn = AwaitSeeks();
     Hold hold(lock_);
     const int64_t leftAt = leftAt_.exchange(kNoTime), sentTo = sentTo_.exchange(kNoTime);
+    hold.unlock();
     if (const int64_t time = sentTo == kNoTime ? leftAt : sentTo; time != kNoTime) seek(time);
 }
 

@@ -2,6 +2,7 @@
 #pragma once
 #include <atomic>
 #include <functional>
+#include <mutex>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -19,6 +20,7 @@ public:
     uint64_t Changes();
     bool IsAtStart();
     bool IsSeeked();
+    bool IsInUse();      // on air, or seeked: it isn't sent to its start
     void MarkMoved();    // its start is elsewhere now, or it has left it: the next ToStart seeks
     // If it stood at its start: it has been closed, and a list may have been on its way there; or what waits was made
     // for another speed.
@@ -39,11 +41,16 @@ public:
     void ToWhereLeft(const std::function<void(int64_t time)>& seek);
 
 private:
-    enum State { Anywhere, AtStart, Seeked, OnAir };
+    enum State { Anywhere, GoingToStart, AtStart, Seeked, OnAir };
     void SetState(State state) REQUIRES(lock_);
     void MoveTo(State state) REQUIRES(lock_);
 
-    Lock lock_;    // also while the item is being seeked to its start
+    // Until no other thread seeks the object, but for a second at most: a nested list tells its handlers of a seek, and
+    // these may wait for this thread.
+    std::unique_lock<std::recursive_mutex> AwaitSeeks();
+
+    std::recursive_mutex seeks_;    // before the lock, which is free during a seek
+    Lock lock_;
     State state_ GUARDED_BY(lock_) = Anywhere;
     uint64_t changes_ GUARDED_BY(lock_) = 0;
     std::atomic<int64_t> leftAt_{kNoTime}, sentTo_{kNoTime};

@@ -908,6 +908,38 @@ TEST(NestedPlaylist, PlaysTheFilmThatAClientStartsWhileItIsBeingPrepared) {
     }
 }
 
+// A client plays it by itself, as in a preview. The list around it stops it then, and its handlers hear of that.
+TEST(NestedPlaylist, MayBeMovedByItsHandlersWhileItIsBeingPrepared) {
+    const struct {
+        const char* name;
+        HRESULT (*move)(IZItem&);
+        const char* runs;
+    } cases[] = {{"range", [](IZItem& item) { return item.FileInOutSet(0, 0.2); }, "100-104 20-24"},
+                 {"position", [](IZItem& item) { return item.FilePosSet(3.8, 0); }, "195-199 20-24"}};
+    for (const auto& c : cases) {
+        OnePass list;
+        list.Add(LongFilm(), Pictures(0, 4));
+        const ComPtr<IZPlaylist> nested = MakeObject<CCoZPlaylist>();
+        nested->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(100, 199)));
+        ComPtr<IZItem> item;
+        ASSERT_EQ(list.playlist->PlaylistAdd(nested.Get(), nullptr, nullptr, nullptr, item.Put()), S_OK);
+        list.Add(LongFilm(), Pictures(20, 24));
+        ASSERT_EQ(nested.As<IZFile>()->FilePlayStart(), S_OK);
+        std::optional<HRESULT> result;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+        listener->onEvent = [&](const std::string& event) {
+            if (!event.starts_with("switch") || result) return;
+            result = S_FALSE;    // the move may switch again
+            result = c.move(*item.Get());
+        };
+        nested.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+        nested.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        EXPECT_THAT(list.Play(), testing::EndsWith(c.runs)) << c.name;
+        EXPECT_EQ(result, S_OK) << c.name;
+        nested.As<IZObject>()->ObjectCallbackSet(nullptr, 0);
+    }
+}
+
 // Its in point lies there or right behind it. The list is closed again before its turn.
 TEST(NestedPlaylist, BeginsInABreakAlsoWhenItIsOpenedAgain) {
     const struct {
