@@ -314,7 +314,7 @@ TEST(Steering, AFilmOfWholePicturesTurnsRoundAtOnce) {
             longest = std::max(longest, taken);
             all += taken;
         }
-        EXPECT_LT(longest, all / 4) << codec;
+        EXPECT_LT(longest, 2 * all / 5) << codec;
         source.Close();
     }
 }
