@@ -383,10 +383,12 @@ TEST(HungDisk, ThatOpensFilmsAndDoesNotReadThemIsPassedOverAsSoon) {
         list.Set("rate_control", "1");
         list.Set("object::file.check_at_add", "false");
         list.Add(LongFilm(), Pictures(0, 24));
+        list.Add("red");    // the next one opens at once: this, until the disk hangs
         const ComPtr<IZItem> hung = list.Add(film, "open_file.max_wait=20000 read_file.max_wait=1500");
         hung.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
         if (hasOther) list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
         readsHang = true;
+        EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(1, 0), S_OK);
         ASSERT_EQ(list.Start(), S_OK);
         if (hasOther)
             list.record.WaitForEvent("EOL");
