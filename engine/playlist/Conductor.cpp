@@ -177,7 +177,7 @@ void Conductor::Look() {
     }
     if (!isBusy) {
         CountQuietLooks(playing);
-        BridgeSilence(playing, IsSilent());
+        BridgeSilence(playing);
         StartBreaksInSilence(playing);
         isBusy = IsMovingInside(playing);
     }
@@ -203,7 +203,7 @@ void Conductor::LookAtBackground() {
     const ItemList::Item background = list_.items.Background();
     if (!background) return;
     CountQuietLooks(background);
-    BridgeSilence(background, IsSilent());
+    BridgeSilence(background);
     const auto isShown = [&] { return ShowsBackground() && list_.items.Background() == background; };
     const auto isLost = [&, &output = list_.owner.Output()] {
         const bool stands = output.HasPictureOf(background->InnerObject().Get()) && !output.Transition().IsRunning();
@@ -256,30 +256,18 @@ bool Conductor::IsQuiet(const ItemList::Item& shown) {
 // What is on air may give nothing for a while: its disk hangs, its decoder is being replaced, a feed fills its buffer.
 // The last picture goes out again until it does, unless the output repeats it by itself. A feed that is sent more
 // slowly than it plays has such a gap behind each picture.
-void Conductor::BridgeSilence(const ItemList::Item& playing, bool isSilent) {
+void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (list_.owner.Output().GetInternalReceiver() > 0) return;    // the list around this one knows what was shown last
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
-    if (!QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return;
-    if (!isSilent && !ItemStarter::AwaitsPacket(playing)) return AwaitPicture(playing);
-    if (bridges_.exchange(true)) return;
-    list_.Later({}, [this, playing, isSilent]() mutable {
+    if (!IsSilent() && !ItemStarter::AwaitsPacket(playing)) return;
+    if (!QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I() || bridges_.exchange(true)) return;
+    list_.Later({}, [this, playing, isSilent = IsSilent()]() mutable {
         const ComPtr<IUnknown> source = playing->InnerObject();
         while (std::exchange(isSilent, false) || AwaitGap(playing))
             list_.owner.Output().BridgeWhile(
                 source.Get(), [this, playing] { return IsQuiet(playing); },
                 LimitOf(source.Get(), target_options::kReadFileWait));
         bridges_ = false;
-    });
-}
-
-// Pictures of another list aren't buffered here, so the next look would be too late for one that doesn't come.
-void Conductor::AwaitPicture(const ItemList::Item& playing) {
-    const int64_t left = ItemStarter::TimeToPacket(playing);
-    if (left == 0 || awaitsPicture_.exchange(true)) return;
-    list_.Later(std::chrono::ceil<std::chrono::milliseconds>(ToDuration(left)), [this, playing] {
-        awaitsPicture_ = false;
-        if (list_.GetPlayingOrBackground() == playing && !list_.owner.Output().IsStopping())
-            BridgeSilence(playing, false);
     });
 }
 

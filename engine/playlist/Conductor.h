@@ -77,8 +77,7 @@ private:
     HRESULT GoOn();
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
-    void BridgeSilence(const ComPtr<CCoZItem>& playing, bool isSilent);
-    void AwaitPicture(const ComPtr<CCoZItem>& playing);
+    void BridgeSilence(const ComPtr<CCoZItem>& playing);
     bool AwaitGap(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostSource(const ComPtr<CCoZItem>& playing);
@@ -100,7 +99,7 @@ private:
     int movingLooks_ = 0;               // and with one
     const void* feed_ = nullptr;        // the item on air at the last look
     int lostLooks_ = 0;                 // since it has really played
-    std::atomic<bool> bridges_{false}, awaitsPicture_{false};
+    std::atomic<bool> bridges_{false};
 };
 
 }    // namespace nolvaret

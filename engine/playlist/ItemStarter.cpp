@@ -905,13 +905,11 @@ bool ItemStarter::IsLostOffAir(const Item& background) const {
     return ReadinessOf(background) == Readiness::Missing || IsSilentTooLong(background);
 }
 
+// Another list tells when it has sent last, and sends on time.
 bool ItemStarter::AwaitsPacket(const Item& feed) {
-    const int64_t silence = SilenceOf(NestedList::SourceOf(feed));
+    const Item source = NestedList::SourceOf(feed);
+    const int64_t silence = source->PlaysOtherObject() ? 0 : SilenceOf(source);
     return silence > 0 && silence != kEndOfTime;
-}
-
-int64_t ItemStarter::TimeToPacket(const Item& feed) {
-    return std::max<int64_t>(-SilenceOf(NestedList::SourceOf(feed)), 0);
 }
 
 bool ItemStarter::IsSilentTooLong(const Item& feed) {

@@ -158,8 +158,6 @@ public:
     static bool IsRemote(const ItemList::Item& item);    // it comes from a network or another object
     // A feed on air has given all its pictures, and its reader waits for the next one.
     static bool AwaitsPacket(const ItemList::Item& feed);
-    // Until that can be so, 100 ns. 0: it is, or only another look can tell.
-    static int64_t TimeToPacket(const ItemList::Item& feed);
     // Its sender has said nothing for longer than it may on air.
     static bool IsSilentTooLong(const ItemList::Item& feed);
     Readiness ReadinessOf(const ItemList::Item& item) const;

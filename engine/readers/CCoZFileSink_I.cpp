@@ -2,14 +2,11 @@
 
 #include <nolvaret/BStr.h>
 
-#include <algorithm>
-
 #include "exchange/ExchangeOptions.h"
 #include "exchange/FrameRoute.h"
 #include "exchange/LentSender.h"
 #include "exchange/RateControl.h"
 #include "exchange/SenderEnd.h"
-#include "formats/FrameDuration.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -29,15 +26,6 @@ using XMLParse::XMLNodePtr;
 namespace {
 
 constexpr std::chrono::milliseconds kListenEvery{200};
-constexpr std::chrono::milliseconds kJitter{50};    // what comes so late is heard whole: a repeated picture is silent
-
-std::chrono::nanoseconds LengthOf(IZFFrame_I& frame) {
-    Z_AV_PROPS props{};
-    Z_TIME time{};
-    frame.FrameAVPropsGet(&props);
-    frame.FrameTimeGet(&time);
-    return ToDuration(FpsToFrameDuration(props.vidProps.dblRate, time.rtEndTime - time.rtStartTime));
-}
 
 }    // namespace
 
@@ -144,7 +132,6 @@ HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
     const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
     const auto now = std::chrono::steady_clock::now();
     hearing_.last = now;
-    hearing_.stands = std::max(begun + LengthOf(*frame) - now, std::chrono::nanoseconds(0)) + kJitter;
     if (now - begun >= kLongPut) {
         hearing_.mayHaveSuccessor = true;
         hearing_.held = now;
@@ -156,10 +143,9 @@ HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
 }
 
 int64_t CCoZFileSink_I::SilenceGet_I() {
-    if (hearing_.frames > 0) return -std::chrono::nanoseconds(kJitter).count() / 100;
+    if (hearing_.frames > 0) return 0;
     if (hearing_.isOver) return kEndOfTime;
-    const auto late = std::chrono::steady_clock::now() - hearing_.last.load() - hearing_.stands.load();
-    return std::chrono::nanoseconds(late).count() / 100;
+    return std::chrono::nanoseconds(std::chrono::steady_clock::now() - hearing_.last.load()).count() / 100;
 }
 
 bool CCoZFileSink_I::HasLostSender_I() {

@@ -50,12 +50,11 @@ public:
 private:
     struct Hearing {
         std::atomic<std::chrono::steady_clock::time_point> last{};    // when a frame came
-        std::atomic<std::chrono::nanoseconds> stands{};    // for so long from then on, until the next is late
-        std::atomic<int> frames{0};                        // that are being taken now
-        std::atomic<bool> isOver{false};                   // it has, and has sent none since
-        std::atomic<uint64_t> arrivals{0};                 // all frames and connections
-        std::atomic<uint64_t> endedBehind{0};              // so many: our player knows, if it pushes
-        std::atomic<bool> awaitsSuccessor{false};          // one has been found, and hasn't sent or ended yet
+        std::atomic<int> frames{0};                                   // that are being taken now
+        std::atomic<bool> isOver{false};                              // it has, and has sent none since
+        std::atomic<uint64_t> arrivals{0};                            // all frames and connections
+        std::atomic<uint64_t> endedBehind{0};                         // so many: our player knows, if it pushes
+        std::atomic<bool> awaitsSuccessor{false};    // one has been found, and hasn't sent or ended yet
         // Of one that pushes: no frame was on air since the last look, or a pause held it
         std::atomic<bool> mayHaveSuccessor{true};
         std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one

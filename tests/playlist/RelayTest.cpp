@@ -91,38 +91,6 @@ TEST(PlaylistRelay, LoopsSeeksAndPausesLeaveNoGap) {
     }
 }
 
-// Its output has no hole then.
-TEST(PlaylistRelay, ItsLastPictureGoesOutAgainInTimeWhenTheOtherListHangs) {
-    using Clock = std::chrono::steady_clock;
-    constexpr double kShort = 0.15;
-    for (std::string_view params : {"", "rate_control=1"}) {
-        SCOPED_TRACE(params);
-        double shortest = 1;    // on a busy machine some take longer
-        for (int tries = 0; tries < 10 && shortest > kShort; ++tries) {
-            HangingCam cam;
-            ASSERT_EQ(StartInTime(cam), S_OK);
-            Clock::time_point last;
-            std::atomic<double> gap{0};
-            TestList list;
-            list.Set("rate_control", "3");
-            list.Add("nr" + AddressOf(cam), std::string(params));
-            list.Watch([&](IZFrame* frame) {
-                Z_TIME time{};
-                frame->FrameTimeGet(&time);
-                const std::chrono::duration<double> passed = Clock::now() - std::exchange(last, Clock::now());
-                if (gap == 0 && (time.eFFlags & eZFF_Pause) == eZFF_Pause) gap = passed.count();
-            });
-            ASSERT_EQ(list.Start(), S_OK);
-            list.record.WaitForFrames(10);
-            cam.hangs = true;
-            while (gap == 0) std::this_thread::yield();
-            cam.goesOn.count_down();
-            shortest = std::min<double>(shortest, gap);
-        }
-        EXPECT_LT(shortest, kShort);
-    }
-}
-
 // The other list has no clock to wait for then: it goes as fast as this one.
 TEST(PlaylistRelay, SetsThePaceOnlyWhileItIsOnAir) {
     TestList cam, list;
