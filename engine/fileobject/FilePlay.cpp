@@ -721,8 +721,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
 bool CCoZFile::NewsAreOver_I(int64_t stood) {
     if (!programme_.IsInterrupted() || ending_ > 0 || arrivedIn_ != stretch_) return false;
     const bool isFeed = options_->isNetwork.Get();    // it only runs forwards; a film stands still for its disk
-    double next = position_ + (isFeed ? ToSeconds(stood) : 0);
-    if (arrivedIn_ == stretch_) next += isFeed ? FrameLength() : std::copysign(FrameLength(), rate_);
+    const double next = position_ + (isFeed ? ToSeconds(stood) + FrameLength() : std::copysign(FrameLength(), rate_));
     Z_TIME time{};
     time.rtStartTime = ToRefTime(next);
     time.rtEndTime = ToRefTime(next + FrameLength());

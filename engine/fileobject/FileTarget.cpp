@@ -558,7 +558,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
     auto stands = [&] {
         const ComPtr<IZPacker_I> present = readers_.Current();
         const bool isOut = present && present->PackerIsBusy_I();
-        const bool mayBeSlow = !isOut && SilenceGet_I() <= 0;    // and no feed whose sender is silent
+        const bool mayBeSlow = !isOut && SilenceGet_I() == 0;    // and no feed whose sender is silent
         if (const double now = position_; std::exchange(shown, now) != now || mayBeSlow) since = Clock::now();
         const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
         return change.stands = Clock::now() - since > kStands + picture;

@@ -689,11 +689,10 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;
         }
-        const bool mayLackFilm = error < 0 && errors == 0 && !IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
-        if (mayLackFilm && GoOnBehindLost()) continue;
-        // FFmpeg gives this one too when it couldn't open the next film, and was asked once more.
-        const bool losesList = errors == 0 && IsDiskError(error) && !isNetwork_ && IsFilmList(*input_);
-        if (losesList && ReadListAgain()) continue;
+        const bool endsList = error < 0 && errors == 0 && !isNetwork_ && IsFilmList(*input_);
+        // FFmpeg gives the disk's error too when it couldn't open the next film, and was asked once more.
+        const bool losesList = endsList && IsDiskError(error);
+        if (endsList && (losesList ? ReadListAgain() : GoOnBehindLost())) continue;
         if (losesList || (file_ && file_->IsGivenUp())) {    // what came all the same is torn
             av_packet_unref(packet);
             wasBroken_ = true;
