@@ -193,6 +193,8 @@ ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
 HRESULT CCoZItem::DetachItemObject() {
     if (IsCommand()) return E_FAIL;
     if (IsPlaylistItem()) return E_NOTIMPL;
+    // A feed may come back before the fade is over, and its port can't be had twice.
+    if (NeedsItemTime() && !HasWaitingTarget()) return S_FALSE;
     const auto old = inner_.Get().As<IZFileSuccessor_I>();    // a live source has none
     if (!old || Record()->Items().size() > 1 || ReadOption(Tree(), item_options::kExternalObject)) return S_FALSE;
     ComPtr<IZObject> fresh;

@@ -842,6 +842,7 @@ void CCoZPlaylist::FilmLeft_I(int32_t isOver) {
 }
 
 // With what the last film has behind its out point. It leaves its item for that, so the list may begin anew meanwhile.
+// Then a feed, which stays, ends its fade.
 HRESULT CCoZPlaylist::FilmFadesOut_I() {
     return ComCall([&] {
         ApiHold api(list_.locks, "FilmFadesOut_I");
@@ -849,12 +850,16 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
             api && !list_.IsPlaying() && list_.play.WillRewind() ? WithoutCommand(list_.items.Current()) : Item();
         if (!last || last->IsInterrupted() || last->Breaks().IsOver()) return S_FALSE;    // or a break was shown last
         const ComPtr<IUnknown> film = last->InnerObject();
-        if (last->IsPlaylistItem() || !last->PlayOnBehindEnd() || last->DetachItemObject() != S_OK) {
+        const bool playsOn = !last->IsPlaylistItem() && last->PlayOnBehindEnd();
+        const HRESULT detached = playsOn ? last->DetachItemObject() : E_FAIL;
+        const bool isFeed = detached == S_FALSE && last->NeedsItemTime();
+        if (detached != S_OK && !isFeed) {
             last->ItemPackerReceiverSet(nullptr, true);
             if (!Transition().IsRunning()) return S_FALSE;
             list_.Later({}, [this] { EndFade(); });
             return S_OK;
         }
+        fadingFeed_ = isFeed ? last : nullptr;
         fading_ = film;
         PackerCurrentSourceSet_I(0, nullptr, film.Get(), last->Path().c_str());
         return film.As<IZPacker_I>()->PackerReceiverSet_I(Identity(), 0);
@@ -894,9 +899,13 @@ HRESULT CCoZPlaylist::FilmNext_I(bool) {
 HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);
     if (!list_.IsPlaying()) Transition().TransitionRelease();
+    const Item feed = fadingFeed_.Exchange(nullptr);
     if (const auto film = fading_.Exchange(nullptr).As<IZObject>()) {
         film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
-        QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads
+        if (feed)
+            list_.starter.DeactivateLater(feed);
+        else
+            QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads
     }
     return hr;
 }

@@ -236,7 +236,8 @@ private:
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
 
-    CAutoObj<IUnknown> fading_;    // the last film's object, while it plays on in the transition out of this list
+    CAutoObj<IUnknown> fading_;        // the last film's object, while it plays on in the transition out of this list
+    CAutoObj<CCoZItem> fadingFeed_;    // the item in which that has stayed
 
     Lock nameLock_;
     std::string listName_ GUARDED_BY(nameLock_);        // for events of the list as a whole

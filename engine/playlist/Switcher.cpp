@@ -146,11 +146,9 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
 
     // What goes on later from where it is keeps its object: the background, an item under its break or before a stop.
     const bool goesOn = fromBackground || source == to || mode == SwitchMode::Stop;
-    // So does a feed, which may come back before the fade is over: its port can't be had twice.
-    const bool isFeed = source->NeedsItemTime() && !source->HasWaitingTarget();
     const std::shared_ptr<ObjectRecord> record = source->Record();
     TransitionSlot::Begin how{
-        .keepOutgoing = goesOn || source->IsPlaylistItem() || isFeed,
+        .keepOutgoing = goesOn || source->IsPlaylistItem(),
         .outgoingFirst = mode == SwitchMode::Return || toBackground || (leaving && entering != to)};
     const bool returns = goesOn && !fromBackground && source->Phase() != ePP_Ended;
     const ComPtr<IUnknown> object = source->InnerObject();

@@ -1284,15 +1284,16 @@ TEST(RemoteItem, ComesBackWhileItFadesOut) {
     const int port = stream_server::FreePort();
     stream_server::DatagramSender sender(SignalToJoin(), port, 4);
     const std::string url = "udp://127.0.0.1:" + std::to_string(port);
-    for (const std::string way : {"by a client", "at its turn"}) {
+    for (const std::string way : {"by a client", "at its turn", "at that of its nested list"}) {
         SCOPED_TRACE(way);
         OnePass list;
         list.Set("rate_control", "1");
         list.Set("loop", "true");
         list.Set("setpos_transition", "true");
-        const bool isSent = way == "by a client";
-        const ComPtr<IZItem> feed = list.Add(url, isSent ? "" : "out=1"),
+        const bool isSent = way == "by a client", isNested = way.ends_with("list");
+        const ComPtr<IZItem> feed = isNested ? list.Add("", "playlist") : list.Add(url, isSent ? "" : "out=1"),
                              film = list.Add(LongFilm(), Pictures(0, isSent ? 249 : 9));
+        if (isNested) feed.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(url), u"out=1");
         for (const auto& item : {feed, film}) item.As<IZProps>()->PropsSet(u"transition_in::time", u"0.8");
         ASSERT_EQ(list.Start(), S_OK);
         for (int index = 1; isSent && index >= 0; --index) {
