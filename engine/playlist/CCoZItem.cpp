@@ -1009,15 +1009,17 @@ double CCoZItem::RateIn(const ListRate& listRate) {
     return isForwardOnly ? std::abs(rate) : rate;
 }
 
-// The rate is read under the lock, so that of two concurrent calls the later one sets the newer rate.
+// Of two concurrent calls the one that sets it last may have read the older rate, and sets it again. Under a lock a
+// nested list's step, for which this waits, couldn't come here.
 bool CCoZItem::FollowRate(const ListRate& listRate) {
-    Hold hold(rateLock_);
     const ComPtr<IZFile> file = InnerFile();
     if (!file) return false;
-    double before = 1;
+    double before = 1, rate = 0;
     file->FileRateGet(&before);
-    const double rate = RateIn(listRate);
-    file->FileRateSet(rate);
+    do {
+        rate = RateIn(listRate);
+        file->FileRateSet(rate);
+    } while (rate != RateIn(listRate));
     return std::signbit(rate) != std::signbit(before);
 }
 

@@ -345,7 +345,6 @@ private:
     ThroughPictures throughPictures_;
 
     std::atomic<double> rateFactor_{1.0};
-    Lock rateLock_;    // while the object inside is given its rate
 
     const std::unique_ptr<EntryTimes> times_ = std::make_unique<EntryTimes>();
 

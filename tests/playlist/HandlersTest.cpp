@@ -187,3 +187,31 @@ TEST(Handlers, BeginAsATimedPauseEnds) {
     list.record.WaitForEvent("EOL");
     EXPECT_EQ(list.Runs(), "0-24");
 }
+
+// Another thread is preparing that one, and waits for the step with the handler to give it the outer list's rate.
+TEST(Handlers, SendTheListToANestedOneThatIsJustGivenItsRate) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    for (int i = 0; i < 2; ++i) list.Add(LongFilm(), Pictures(0, 199));
+    const ComPtr<IZItem> nested = list.Add("", "playlist");
+    const auto inner = nested.As<IZPlaylist>();
+    for (int first : {200, 220}) inner->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(first, first + 9)));
+    ASSERT_EQ(list.Start(), S_OK);
+    ASSERT_EQ(list.file->FileRateSet(2), S_OK);
+    std::future<HRESULT> removal;
+    const auto listener = ComPtr<Listener>::Attach(new Listener(Record()));
+    listener->onEvent = [&](const std::string& event) {
+        if (!event.starts_with("playlist_remove")) return;
+        removal = std::async(std::launch::async, [&] { return list.playlist->PlaylistRemoveByIndex(1, 0); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(500));    // it is the next item now
+        EXPECT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    };
+    ComPtr<IUnknown> object;
+    nested->ItemInnerGet(object.Put());
+    object.As<IZProps>()->PropsSet(u"object::on_event.sync", u"true");
+    object.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+    EXPECT_EQ(inner->PlaylistRemoveByIndex(1, 0), S_OK);
+    EXPECT_EQ(removal.get(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_TRUE(list.Runs().ends_with("200 202 204 206 208")) << list.Runs();
+}
