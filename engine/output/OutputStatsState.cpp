@@ -102,6 +102,13 @@ void WriteAttachedObjects(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
     }
 }
 
+bool IsNextTimecode(const Z_TIMECODE& previous, Z_TIMECODE timecode) {
+    const int32_t next = TimecodeToFrames(previous, 0) + 1;
+    if (TimecodeToFrames(timecode, 0) == next) return true;
+    timecode.nHours += 24;    // at midnight
+    return TimecodeToFrames(timecode, 0) == next;
+}
+
 // The stamps on frames count from 1601.
 int64_t SystemTime() {
     constexpr int64_t kUnixEpoch = 116'444'736'000'000'000;
@@ -271,7 +278,7 @@ void OutputStatsState::CountFlags(const Sample& sample) {
 void OutputStatsState::CountGaps(const Sample& sample) {
     const Z_TIME& time = sample.frame.time;
     if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
-        TimecodeToFrames(previous_.tcFrame, 0) + 1 != TimecodeToFrames(time.tcFrame, 0))
+        !IsNextTimecode(previous_.tcFrame, time.tcFrame))
         handles_->timecodeBreaks.Count();
     const bool isFirst = previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime;
     if (isFirst || IsPauseRepeat(previous_.eFFlags)) syncClock_.SetTime(time.rtStartTime);

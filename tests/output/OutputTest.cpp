@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "formats/AudioProps.h"
+#include "foundation/Timecode.h"
 #include "tests/output/TestPlayers.h"
 #include "video/FrameContent.h"
 
@@ -149,6 +150,34 @@ TEST_F(Output, TellsOfTheFramesAndPacketsThatTravelWithAFrame) {
     EXPECT_EQ(Number("packets.video"), 2);
     EXPECT_EQ(Number("packets.bytes_video"), 12);
     EXPECT_EQ(Stat("packets.tag_video"), "mjpeg");
+}
+
+TEST_F(Output, CountsGapsInTimecodesButNotMidnight) {
+    struct {
+        const char *before, *after;
+        double rate;
+        int gaps;
+    } cases[] = {
+        {"12:59:59:24", "13:00:00:00", 25, 0},    {"23:59:59:24", "00:00:00:00", 25, 0},
+        {"23:59:59;29", "00:00:00;00", 29.97, 0}, {"23:59:59;29.1", "00:00:00;00", 59.94, 0},
+        {"23:59:59:24", "24:00:00:00", 25, 0},    {"23:59:59:23", "00:00:00:00", 25, 1},
+        {"23:59:59:24", "00:00:00:01", 25, 1},    {"12:00:00:00", "12:00:00:00", 25, 1},
+    };
+    Z_TIMECODE timecode{};
+    file->onFrame = [&](IZFFrame_I* frame) {
+        Z_TIME time{};
+        frame->FrameTimeGet(&time);
+        time.tcFrame = timecode;
+        frame->FrameTimeSet(&time);
+    };
+    for (auto& c : cases) {
+        timecode = ParseTimeText(c.before, c.rate);
+        Put(0, eZFF_Break);
+        const double before = Number("tc_breaks");
+        timecode = ParseTimeText(c.after, c.rate);
+        Put(1);
+        EXPECT_EQ(Number("tc_breaks") - before, c.gaps) << c.before << " " << c.after;
+    }
 }
 
 TEST_F(Output, CountsWhatWentOut) {
