@@ -1037,6 +1037,13 @@ HRESULT CCoZFile::FilmPosGet_I(double* position) {
     return own ? S_OK : S_FALSE;
 }
 
+std::string CCoZFile::FilmName_I() {
+    std::string path = TargetPath();    // first: what interrupts the film has the path only behind that
+    if (const std::optional<WaitingTarget> own = programme_.Own()) path = own->path;
+    Hold hold(pathLock_);
+    return NameOf(path);
+}
+
 HRESULT CCoZFile::FilmIsAwaited_I() {
     return lastShownIn_ == stretch_ && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
 }

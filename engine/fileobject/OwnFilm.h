@@ -22,6 +22,8 @@ struct IZOwnFilm_I : IUnknown {
     // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
     // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
     virtual HRESULT FilmPosGet_I(double* position) = 0;
+    // As FileNameGet gives it while nothing interrupts the film. Any thread may ask; it never waits.
+    virtual std::string FilmName_I() = 0;
     // How far its pictures have moved in its time so far, as where a new version has another leader. Any thread may
     // ask; it never waits.
     virtual int64_t FilmShift_I() = 0;

@@ -269,7 +269,7 @@ StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double posit
 }
 
 void BreakPlayer::Fire(const Item& owner, const Item& item, std::string_view param) {
-    list_.owner.FireListEvent(ToUtf8(owner->Path()), item->IsCommand() ? "break-command" : "break-start", param,
+    list_.owner.FireListEvent(owner->FilmPath(), item->IsCommand() ? "break-command" : "break-start", param,
                               item->Identity());
 }
 

@@ -450,6 +450,11 @@ std::u16string CCoZItem::Path() {
     return std::u16string(path.View());
 }
 
+std::string CCoZItem::FilmPath() {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmName_I() : ToUtf8(Path());
+}
+
 HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item) {
     if (pathOrCommand && IsCommand()) ItemCommandGet(pathOrCommand, nullptr, nullptr);
     if (pathOrCommand && !IsCommand()) FileNameGet(pathOrCommand);

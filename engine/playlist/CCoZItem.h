@@ -146,6 +146,7 @@ public:
     ePlayPhase Phase() const;
     bool IsStopped() const;    // its list, or one around that
     std::u16string Path();
+    std::string FilmPath();    // also while news interrupt it
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one

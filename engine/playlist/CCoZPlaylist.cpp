@@ -288,10 +288,14 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
 
 HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
     return ComCall([&] {
-        Hold hold(nameLock_);
-        if (path) *path = BStr(documentPath_).Detach();
+        if (path) *path = BStr(FilmName_I()).Detach();
         return S_OK;
     });
+}
+
+std::string CCoZPlaylist::FilmName_I() {
+    Hold hold(nameLock_);
+    return documentPath_;
 }
 
 HRESULT CCoZPlaylist::FilePlayStart() {

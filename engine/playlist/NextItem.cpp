@@ -119,7 +119,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
     const bool wasTold = list_.play.StandsAtEnd();    // a step out of the pause there comes to it once more
     if (!wasTold) FireEndOfFile(source);
     if (!wasTold && owner && ended == owner->Breaks().GetPlayingBreak())
-        list_.owner.FireListEvent(ToUtf8(owner->Path()), "break-done", {}, ended->Identity());
+        list_.owner.FireListEvent(owner->FilmPath(), "break-done", {}, ended->Identity());
 
     ApiHold api(list_.locks, "TakeEnd");
     if (!api) return Z_E_LOCK_GIVEN_UP;

@@ -145,10 +145,10 @@ class Listener final : public ClientObject<IZCallback> {
 public:
     explicit Listener(Record record) : record_(std::move(record)) {}
 
-    HRESULT OnEvent(int64_t, const char16_t*, const char16_t* event, const char16_t* param, IUnknown*) override {
+    HRESULT OnEvent(int64_t, const char16_t* path, const char16_t* event, const char16_t* param, IUnknown*) override {
         std::string text = ToUtf8(event);
         if (param && *param) text += " " + ToUtf8(param);
-        record_.Add({text});
+        record_.Add({.event = text, .path = ToUtf8(path)});
         if (onEvent) onEvent(text);
         return S_OK;
     }

@@ -719,6 +719,18 @@ TEST(BreaksPlay, LeaveAFilmBehindItsFirstPictureThoughNewsComeInThem) {
     EXPECT_EQ(list.Play(), "0 100-104 200-204 1-9");
 }
 
+TEST(BreaksPlay, NameTheirFilmAtBothEndsThoughNewsForItComeInThem) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+    AddFilm(item, 0.2, 100);
+    AtPicture(list, 102, [&] { EXPECT_EQ(item->FileNameSet(u"red", u"change_type=break duration=0.2"), S_OK); });
+    list.Play();
+    std::map<std::string, std::string> paths;
+    for (const Record::Entry& entry : list.record.Entries())
+        if (entry.event.starts_with("break-")) paths[entry.event] = entry.path;
+    EXPECT_THAT(paths, ElementsAre(std::pair("break-done", LongFilm()), std::pair("break-start 0.2", LongFilm())));
+}
+
 TEST(BreaksPlay, GoOnWithNewsThatComeInThePauseBehindThem) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9)), advert = AddFilm(item, 0.4, 100);
