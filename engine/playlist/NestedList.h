@@ -55,8 +55,8 @@ public:
     static NestedList Around(PlaylistParts& list);
     // From inside: in a list around this one another item of that start time comes first. See FindNextOfTime.
     static bool IsBehindOther(PlaylistParts& list, const ItemStartTime::Value& start, int64_t moment);
-    // From inside: a clock that was set has passed over that moment until now, and over a later start time in this
-    // list, one around it or any inside those.
+    // From inside: between that moment and now a later start time has come, in this list, one around it or any inside
+    // those.
     static bool HasLaterStart(PlaylistParts& list, int64_t moment, int64_t now);
     // From inside: the list around this one runs, and has this one on air.
     static bool IsOnAir(PlaylistParts& list);

@@ -274,19 +274,24 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         const bool isThere = item == list_.items.Current() || list_.play.HasAwaited(item);
         if (kind == StartTime::Follower || isThere || !list_.IsPlaying()) return S_OK;
     }
-    if (kind == StartTime::Item && !item->IsCommand()) {    // one starts, and the others follow in order
-        const ItemStartTime::Value time = item->StartTime().Get();
-        const std::optional<ScheduleEntry> run = list_.scheduler.Find(item.Get());
-        const int64_t moment = run ? run->last : kNoTime;
-        const Item first = FindNextOfTime(time, moment);
-        if ((first && first != item) || NestedList::IsBehindOther(list_, time, moment) ||
-            (run && NestedList::HasLaterStart(list_, moment, run->cameAt))) {
-            list_.scheduler.LeaveTurn(item.Get());
-            return S_OK;
-        }
+    const bool isFilm = (kind == StartTime::Item || kind == StartTime::Break) && !item->IsCommand();
+    if (isFilm && IsPassedOver(item, kind)) {
+        list_.scheduler.LeaveTurn(item.Get());
+        return S_OK;
     }
-
     return Play(start);
+}
+
+// When several times have come since the schedule was looked at, as while the process stood still, the last one counts.
+// Of the items that share it one starts, and the others follow in order.
+bool ScheduledStarts::IsPassedOver(const Item& item, StartTime::Kind kind) {
+    const std::optional<ScheduleEntry> run = list_.scheduler.Find(item.Get());
+    const int64_t moment = run ? run->last : kNoTime;
+    if (run && NestedList::HasLaterStart(list_, moment, run->ranAt)) return true;
+    if (kind == StartTime::Break) return false;
+    const ItemStartTime::Value time = item->StartTime().Get();
+    const Item first = FindNextOfTime(time, moment);
+    return (first && first != item) || NestedList::IsBehindOther(list_, time, moment);
 }
 
 // An automatic time moves with others.

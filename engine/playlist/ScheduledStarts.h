@@ -59,6 +59,7 @@ private:
     Place FindPlace(int64_t moment) const;
     bool IsLeftOut(const ItemList::Item& item) const;
     void MakeBreaksDue(const ItemList::Item& item);    // those of its time
+    bool IsPassedOver(const ItemList::Item& item, StartTime::Kind kind);
     bool LeaveToList(const ItemList::Item& item) const;
     bool GoesOn() const;
     void LeaveTimeToNext(const ItemStartTime::Value& start, int32_t index);

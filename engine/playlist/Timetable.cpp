@@ -150,7 +150,6 @@ void Timetable::Take(IZItem* item, int64_t now) {
     ScheduleEntry entry = *Remove(item);
     entry.CountRun(now);
     entry.last = entry.next;
-    entry.cameAt = entry.due;
     if (const ScheduleEntry* leader = Find(entry.start.leader)) {
         entry.round = leader->round;
         entry.isDue = true;

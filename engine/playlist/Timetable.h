@@ -53,8 +53,7 @@ struct ScheduleEntry {
     int32_t round = 0;
     bool isDue = false;    // a follower whose time has come in this round, and not yet its turn
 
-    int64_t cameAt = kNoTime;    // when the last one came due: later than `last` if the clock had passed over that
-    int64_t ranAt = kNoTime;     // on the wall clock
+    int64_t ranAt = kNoTime;    // on the wall clock
     Z_DATETIME lastRun{};
     int32_t runCount = 0;
 

@@ -20,6 +20,12 @@ using testing::Not;
 
 namespace {
 
+// The process does, while both clocks go on.
+void StandStill(int64_t time) {
+    ProcessClock().SetTime(ProcessClock().GetTime() + time);
+    TestClock::Set(GetLocalFileTime() + time);
+}
+
 struct Schedule : testing::Test, ScheduledList {
     // "auto 12:00:00"
     std::string StartOf(const ComPtr<IZItem>& item) {
@@ -2292,13 +2298,39 @@ TEST_F(Schedule, AProcessThatStoodStillRunsNoTaskMoreThanAMinuteLateAndStartsThe
     Task("13:00:10", "missed");
     Task("13:01:10", "late");
     ASSERT_EQ(Start(), S_OK);
-    const int64_t stoodStill = 80 * kSecond;    // as both clocks show
-    ProcessClock().SetTime(ProcessClock().GetTime() + stoodStill);
-    clock.Set(clock() + stoodStill);
+    StandStill(80 * kSecond);
     record.WaitForEvent("EOL");
     EXPECT_EQ(Pictures(), "10-14");
     EXPECT_THAT(record.Events(), Contains("late").Times(1));
     EXPECT_THAT(record.Events(), Not(Contains("missed")));
+}
+
+TEST_F(Schedule, AProcessThatStoodStillForLessThanAMinuteStartsOnlyTheLastItemAndRunsAllCommands) {
+    for (const char* inside : {"no item", "the first item", "the last item"}) {
+        SCOPED_TRACE(std::string(inside) + " is in a nested list");
+        ScheduledPass list;
+        list.SetClock("13:00:00");
+        const ComPtr<IZItem> film = list.Add("red");
+        ComPtr<IZItem> advert;
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, BStr(MakeClip({.frames = 250})), u"in=8 out=8.2", advert.Put());
+        list.StartAt(advert, "13:00:05");
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        for (const std::string place : {"the first item", "the last item"}) {
+            const bool isLast = place == "the last item";
+            if (place == inside) list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+            list.StartAt(list.AddPictures(isLast ? 100 : 0, isLast ? 110 : 10), isLast ? "13:00:30" : "13:00:20");
+            list.playlist = outer;
+            list.AddGain(isLast ? "13:00:31" : "13:00:21");
+        }
+        for (const char* time : {"13:00:10", "13:00:30"}) list.Task(time, "task");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(3);
+        StandStill(40 * kSecond);
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "100-109");
+        EXPECT_THAT(list.record.Events(), Contains("task").Times(2));
+        EXPECT_THAT(list.record.Events(), Contains("gain -6").Times(2));
+    }
 }
 
 // Each list has its own scheduler, so either may be the first to see it.
