@@ -317,6 +317,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (!change.target.file) change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     change.target.opensLate = type == ChangeType::NextNoCache;
     change.target.takesOver = type == ChangeType::Replace;
+    change.target.isRenewed |= change.reopens;
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
@@ -1355,7 +1356,10 @@ void CCoZFile::LeaveReader() {
 // The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `position`:
 // where it plays, which is told from now on. `target`: its target, when that is another one.
 HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
+    // The same film opened anew has no more to show before its next turn, even if it is longer now.
+    const bool staysOver = target && target->takesOver && target->isRenewed && endedIn_ == stretch_ && IsOffAir();
     const uint64_t stretch = ++stretch_;
+    if (staysOver) endedIn_ = stretch;
     const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
     const bool isOver = target && (target->takesOver || target->isRenewed) && IsOverAt(position, target->file);
     onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;

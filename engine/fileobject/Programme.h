@@ -46,7 +46,7 @@ struct WaitingTarget {
     std::shared_ptr<StubPicture> stub{};           // shows in place of its own pictures; null: not asked for yet
     bool opensLate = false;                        // only at its turn
     bool takesOver = false;                        // at the position of the one that it replaces
-    bool isRenewed = false;                        // its file was replaced since it was interrupted
+    bool isRenewed = false;                        // the same film in another version, or opened anew
 };
 
 // A member of the file object. The present target stands in the object's node "file". What interrupts comes in front of

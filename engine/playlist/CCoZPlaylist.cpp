@@ -616,6 +616,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         list_.play.ForgetMissed();
         // A new list that plays backwards would begin with its last item.
         if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();
+        if (isCurrent && !byClock) list_.play.EndWaitFor(current);
         if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
         const bool isHalted = orders != list_.play.Orders();         // by a command at its very start
         const HRESULT hr = isHalted ? S_OK : byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);

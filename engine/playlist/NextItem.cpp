@@ -313,10 +313,13 @@ bool NextItem::HasFilmBehind(const Item& item) const {
 bool NextItem::HasMoreBehind(Item item) const {
     while (item && !IsOutBehind(item)) {
         item = list_.items.FindNextPlayable(item, false);
-        if (item && !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsEarly(item) && !IsMissing(item))
-            return true;
+        if (item && CanPlayNow(item)) return true;
     }
     return false;
+}
+
+bool NextItem::CanPlayNow(const Item& item) const {
+    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsEarly(item) && !IsMissing(item);
 }
 
 HRESULT NextItem::EndList(const ListRules& rules) {
@@ -858,6 +861,11 @@ bool NextItem::IsEarly(const Item& item) const { return RuleNow(item) != WaitRul
 bool NextItem::StopsBefore(const Item& awaited) const {
     const WaitRule rule = RuleNow(awaited);
     return rule == WaitRule::Stop || rule == WaitRule::Skip;
+}
+
+bool NextItem::IsHiddenUntilStart(const Item& awaited) const {
+    const Wait wait = FindWait(awaited);
+    return wait.Now() != WaitRule::Play && (wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);
 }
 
 void NextItem::ReturnFromCommand() {

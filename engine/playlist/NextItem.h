@@ -46,9 +46,10 @@ public:
     HRESULT ReenterAwaited(const ItemList::Item& item);
     // How long the list has still to wait for this item, 100 ns: for its time, or for what a nested list begins with.
     int64_t UntilStart(const ItemList::Item& item) const;
-    bool IsEarly(const ItemList::Item& item) const;           // the list would wait for its time now
-    bool StopsBefore(const ItemList::Item& awaited) const;    // and stop until then
-    bool MayPassOver(const ItemList::Item& awaited) const;    // by its rule, since something else can play now
+    bool IsEarly(const ItemList::Item& item) const;                  // the list would wait for its time now
+    bool StopsBefore(const ItemList::Item& awaited) const;           // and stop until then
+    bool IsHiddenUntilStart(const ItemList::Item& awaited) const;    // by that rule, also in the last second
+    bool MayPassOver(const ItemList::Item& awaited) const;           // by its rule, since something else can play now
     // The list is about to go on air in its turn: from an item whose rule is "skip" to what plays in its place.
     void PassOverEarly();
     // From a command to the item that it stands for, which goes on.
@@ -94,6 +95,7 @@ public:
     bool Repeats() const;                                    // as one item of the list around it
     bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
     bool HasMoreBehind(ItemList::Item item) const;           // there, and one that can play now
+    bool CanPlayNow(const ItemList::Item& item) const;
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
     // time.

@@ -85,6 +85,15 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         awaited_ = awaited;
         left->ReturnToEnd();
     }
+    if (StandsOnAwaited(awaited)) {
+        AwaitStart(awaited);    // unless the list leaves it now
+        const Item first = FindPutBefore(awaited);
+        if (!first) {
+            if (pauseSeconds == 0) SuspendWait();
+            return S_OK;
+        }
+        if (const HRESULT hr = list_.position.PlaylistPosSet_I(first->Identity(), 0); FAILED(hr)) return hr;
+    }
     if (WaitsBehindCurrent()) {
         const uint64_t orders = orders_;
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
@@ -183,7 +192,9 @@ Item PlayControl::FindNextStart() const {
         const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
-    return WaitsBehindCurrent() ? list_.next.FindFollowing(EndedBehind()) : list_.position.FindFirst();
+    if (WaitsBehindCurrent()) return list_.next.FindFollowing(EndedBehind());
+    const Item awaited = FindAwaited(), put = StandsOnAwaited(awaited) ? FindPutBefore(awaited) : Item();
+    return put ? put : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
@@ -203,6 +214,28 @@ bool PlayControl::WaitsBehindCurrent() const {
     if (EndedBehind() != current) return true;
     return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
            list_.next.HasFilmBehind(current);
+}
+
+// Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.
+bool PlayControl::StandsOnAwaited(const Item& awaited) const {
+    return awaited && awaited == list_.items.Current() && list_.items.Background() && !list_.IsPlaying() &&
+           !isSought_ && !WaitsBehindCurrent() && list_.next.IsHiddenUntilStart(awaited);
+}
+
+// What can play since then between the film that has ended and this item.
+Item PlayControl::FindPutBefore(const Item& awaited) const {
+    const auto& items = list_.items.Items();
+    const auto ended = std::ranges::find_if(items, [this](const Item& item) { return ended_.IsOf(item); });
+    Item first;
+    for (Item entry = ended != items.end() ? *ended : Item(); entry != awaited;) {
+        entry = entry ? list_.items.FindNextPlayable(entry, false) : Item();
+        if (!entry || (entry->IsCommand() && list_.position.GoalOf(entry))) return nullptr;
+        if (ended_.IsOf(entry))
+            first = nullptr;    // another item that shares the film's object
+        else if (!first && entry != awaited && list_.next.CanPlayNow(entry))
+            first = entry;
+    }
+    return first;
 }
 
 void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {

@@ -121,6 +121,10 @@ public:
     }
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
+    // A client starts that item itself.
+    void EndWaitFor(const ItemList::Item& item) {
+        if (HasAwaited(item)) isSought_ = true;
+    }
     bool Waits() const { return FindWaitedFor() != nullptr; }
     bool Awaits(const ItemList::Item& item) const { return item && FindWaitedFor() == item; }
     // The same, also when a pause, a stop or a position in the item has come since.
@@ -195,6 +199,8 @@ private:
     void TellStop(double seconds, bool hasPlayed);
     void StopOnAir();
     bool WaitsBehindCurrent() const;
+    bool StandsOnAwaited(const ItemList::Item& awaited) const;
+    ItemList::Item FindPutBefore(const ItemList::Item& awaited) const;
     HRESULT MoveOnAfterPause(const ItemList::Item& awaited);
     void SetRunState(double pauseSeconds);
     double PauseLeft() const;

@@ -245,6 +245,26 @@ TEST(ReplacedFile, IsOverWhereTheOldOneWasLeftBehindItsEnd) {
     EXPECT_THAT(list.Runs(), testing::EndsWith(" 245-249"));
 }
 
+// The list waits there for a start time. What is longer now shows that at its next turn.
+TEST(ReplacedFile, IsOverWhereTheOldOneHasEnded) {
+    const News news;
+    ScheduledPass list;
+    const ComPtr<IZItem> item = list.Add(news.path);
+    list.StartAt(list.AddPictures(10, 15), "13:00:00");
+    ASSERT_EQ(list.Start(), S_OK);
+    list.WaitForState(eZS_Stopped);
+    news.Replace();
+    WaitUntilItIsNew(item);
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_EQ(list.State(), eZS_Stopped);
+    ASSERT_EQ(item->FilePlayStart(), S_OK);
+    list.WaitForPicture(174);
+    list.WaitForState(eZS_Stopped);
+    list.SetClock("13:00:00");
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(list.Pictures(), "0-49 100-174 10-14");
+}
+
 // The new one has a leader that is a second longer. Breaks that are still to come follow it.
 TEST(ReplacedFile, GoesOnAtTheSameTimecodeWhereItsRangeIsGivenSo) {
     const std::string spot = MakeClip({.name = "spot.mp4", .frames = 250, .firstNumber = 500});

@@ -1804,6 +1804,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
                  {"pause-in", true, false},
                  {"pause-out", true, false},
                  {"stop", true, false},
+                 {"skip", true, false},
                  {"pause-in", false, true},
                  {"stop", true, true},
                  {"pause-in", false, false, true},
@@ -1811,6 +1812,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
                  {"pause-in", false, false, false, true},
                  {"pause-out", false, false, false, true},
                  {"stop", false, false, false, true},
+                 {"skip", false, false, false, true},
                  {"pause-in", false, false, false, false, true},
                  {"stop", true, false, false, false, true}};
     for (const auto& c : cases) {
@@ -1835,7 +1837,7 @@ TEST_F(Schedule, AnItemThatAClientStartsOutOfItsWaitPlaysOnce) {
         list.StartAt(first, "13:00:00");
         list.Task("13:00:00.040", "later");
         ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForState(c.rule == "stop" ? eZS_Stopped : eZS_Paused);
+        list.WaitForState(c.rule.starts_with("pause") ? eZS_Paused : eZS_Stopped);
         if (c.isPaused) list.file->FilePlayPause(0);
         if (c.isSought) list.playlist->PlaylistPosSet(1, 0, 0);
         EXPECT_EQ(c.byItem ? item->FilePlayStart() : list.Start(), S_OK);
@@ -3154,6 +3156,36 @@ TEST_F(Schedule, ComesWithADocument) {
     record.WaitForEvent("other a='1'");
 }
 
+// In another process, which shows the background until then.
+TEST_F(Schedule, ASavedListWaitsOnOnceItIsOpen) {
+    for (const std::string rule : {"stop", "skip"}) {
+        SCOPED_TRACE(rule);
+        BStr document;
+        int32_t index = -1;
+        double time = -1;
+        {
+            ScheduledPass list;
+            list.Set("object::schedule_waitstart", rule);
+            list.AddPictures(0, 5);
+            list.StartAt(list.AddPictures(10, 15), "13:00:00");
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(eZS_Stopped);
+            ASSERT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, document.Put(), nullptr), S_OK);
+            ASSERT_EQ(list.playlist->PlaylistPosGet(&index, nullptr, &time, nullptr), S_OK);
+        }
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", rule);
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        ASSERT_EQ(list.playlist->PlaylistPosSet(index, time, 0), S_OK);
+        ASSERT_EQ(list.playlist.As<IZObject>()->ObjectStart(nullptr), S_OK);
+        list.record.WaitForFrames(10);
+        EXPECT_EQ(list.Pictures(), "");
+        list.SetClock("13:00:00");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "10-14");
+    }
+}
+
 TEST_F(Schedule, RefusesWhatIsNoTime) {
     const ComPtr<IZItem> item = Add("red");
     StartAt(item, "13:00:00");
@@ -3225,19 +3257,26 @@ TEST_F(Schedule, ShowsTheLastPictureAgainWhenItIsStoppedAndStartedOnIt) {
 }
 
 TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
-    for (const std::string rule : {"stop", "pause-out"}) {
+    for (const std::string rule : {"stop", "pause-out", "skip"}) {
         SCOPED_TRACE(rule);
         ScheduledList list;
         list.Set("rate_control", "1");
         list.Set("object::schedule_waitstart", rule);
+        if (rule == "skip") list.Set("loop", "false");    // or it plays the first one again
         list.AddPictures(0, 5);
         const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
         list.StartAt(awaited, "13:00:00");
-        const eZState waits = rule == "stop" ? eZS_Stopped : eZS_Paused;
-        ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForState(waits);
-        list.AddPictures(30, 35);
-        ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
+        const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
+        for (int i = 0; i < 2; ++i) {    // the second time too early
+            ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForState(waits);
+        }
+        if (rule == "skip") {    // which would play it at once behind that item
+            list.Add(MakeClip({.frames = 50}), "in=1.2 out=1.4", 1);
+        } else {
+            list.AddPictures(30, 35);
+            ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
+        }
         EXPECT_EQ(list.State(), waits);
         ComPtr<IZItem> plays;    // when the time has come
         ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, plays.Put()), S_OK);
@@ -3246,6 +3285,9 @@ TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
         list.WaitForPicture(34);
         list.WaitForState(waits);
         EXPECT_EQ(list.Pictures(), "0-4 30-34");
+        list.SetClock("13:00:00");
+        list.WaitForPicture(14);
+        EXPECT_THAT(list.Pictures(), testing::StartsWith("0-4 30-34 10-14"));
     }
 }
 
