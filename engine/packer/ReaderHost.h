@@ -33,7 +33,7 @@ enum class StreamSignal : int32_t {
     Ahead,         // so far it comes faster than it plays: a film, or a feed that begins with its last seconds
     Whole,         // all of it came at once, or all that there is room for: it can wait for its turn, as a film does.
                    // Of a film: all of it has been read
-    HungUp,        // its sender has ended it, but not all that came has been decoded
+    HungUp,        // its sender has ended it or has stopped, but not all that came has been decoded
     Lost,          // the same without a word: nothing comes any more
     Connecting,    // it is being opened anew
     Gone,          // that has failed, and the stream ends

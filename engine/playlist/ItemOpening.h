@@ -61,7 +61,10 @@ public:
         bool IsLate(Clock::duration wait) const {
             return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
         }
-        bool WasThereWithin(Clock::duration limit) const { return wasThere && Clock::now() - since < limit; }
+        // One that is known to have stopped has had its time before.
+        bool WasThereWithin(Clock::duration limit) const {
+            return wasThere && result != Z_E_END_OF_MEDIA && Clock::now() - since < limit;
+        }
         bool HasTimedOut() const { return result == Z_E_TIMEOUT && EndedInVain(); }
         bool EndedInVain() const { return ended != Clock::time_point() && FAILED(result) && result != E_ABORT; }
 

@@ -128,6 +128,13 @@ void ForgetLength(AVFormatContext& feed) {
 // Also when it has been mounted anew. Damaged films have errors of FFmpeg's own.
 bool IsDiskError(int error) { return error == AVERROR(EIO) || error == AVERROR(ESTALE) || error == AVERROR(ENOTCONN); }
 
+// A live stream begins at that segment of its playlist, and not some segments behind its sender.
+bool BeginsAtNumber(const ReaderOptions& options) {
+    return std::ranges::any_of(options.FFmpegOptions(), [](const auto& option) {
+        return option.first == "live_start_index" && std::atoi(option.second.c_str()) >= 0;
+    });
+}
+
 bool IsHls(const AVFormatContext& film) { return std::strcmp(film.iformat->name, "hls") == 0; }
 
 // To the last key frame before the time, or at it.
@@ -188,7 +195,10 @@ private:
 }    // namespace
 
 Demuxer::Demuxer(std::string target, std::shared_ptr<ReaderOptions> options, bool waitsForGrowth)
-    : target_(std::move(target)), options_(std::move(options)), waitsForGrowth_(waitsForGrowth) {}
+    : target_(std::move(target)),
+      options_(std::move(options)),
+      waitsForGrowth_(waitsForGrowth),
+      playsPast_(BeginsAtNumber(*options_)) {}
 
 // ---- Opening ----
 
@@ -203,7 +213,8 @@ int Demuxer::EndsWait(void* self) {
     // Its first packets come some time after the call.
     if (demuxer.begunAt_ == 0 && demuxer.segments_->AnsweredAt() && SchemeOf(demuxer.target_) == "srt")
         demuxer.NoteAnswer();
-    return IsCancelled(self) || demuxer.segments_->HasBegunAnew() || demuxer.segments_->HasStalled();
+    return IsCancelled(self) || demuxer.segments_->HasBegunAnew() || demuxer.segments_->HasStalled() ||
+           (demuxer.isFirstCall_ && demuxer.HasStopped());
 }
 
 void Demuxer::Step() {
@@ -250,8 +261,10 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     AVFormatContext* input = avformat_alloc_context();
     if (!input) return E_OUTOFMEMORY;
     input->interrupt_callback = {EndsWait, this};
+    edge_.Connect();
     const std::unique_ptr<SegmentInput> before = std::exchange(
-        segments_, std::make_unique<SegmentInput>(*input, std::chrono::milliseconds(options_->readUrlWait.Get())));
+        segments_,
+        std::make_unique<SegmentInput>(*input, std::chrono::milliseconds(options_->readUrlWait.Get()), edge_));
     if (before && isLiveSegments_ && !before->HasBegunAnew()) segments_->Times().GoOn(before->Times());
     std::string name = target_;
     std::unique_ptr<FileInput> description;
@@ -306,7 +319,7 @@ HRESULT Demuxer::OpenInput(MediaFilePtr* opened, const char* firstSegment, const
     av_dict_free(&options);
     if (file && (error == AVERROR(EIO) || (error == AVERROR_INVALIDDATA && file->HasHoles())))
         return ResultOfErrno(EIO);
-    if (error < 0) return ResultOfOpening(error);
+    if (error < 0) return isFirstCall_ && HasStopped() ? Z_E_END_OF_MEDIA : ResultOfOpening(error);
     if (description) input->pb = nullptr;
     opened->reset(input);
     if (!file_ || !file_->Context() || better) return S_OK;
@@ -333,6 +346,7 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
         hr = TryToConnect();
     }
     if (FAILED(hr)) HangUp();
+    isFirstCall_ = false;    // one that stops on air may still go on
     return hr;
 }
 

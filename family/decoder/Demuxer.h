@@ -46,6 +46,9 @@ public:
     // Without this it goes on with whatever lies there then.
     void EndWhereOverwritten() { endsWhereOverwritten_ = true; }
 
+    // Before that too: a live stream that has stopped there, and has nothing new, can't be opened.
+    void BeginBehind(const LiveEdge::Known& known) { edge_.GoOnFrom(known); }
+
     // ---- The reading thread ----
     // `awaitsSender`: one that refuses the connection is asked again until the time for opening is over.
     HRESULT Connect(bool awaitsSender = false);
@@ -121,6 +124,9 @@ public:
     bool HasJustBegun() const;    // the sender of a stream: what it sends may still have to be recognized
     // A playlist that grows by segments, each of which comes at once.
     bool BringsSegments() const { return isLiveSegments_; }
+    // How far it has got, and whether nothing new comes any more.
+    LiveEdge::Known Newest() const { return edge_.Newest(); }
+    bool HasStopped() const { return !playsPast_ && edge_.HasStopped(); }
 
     struct Rates {
         double video = 0, audio = 0, data = 0;
@@ -252,6 +258,9 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     const bool waitsForGrowth_;
     bool endsWhereOverwritten_ = false;
+    const bool playsPast_;    // all that a live playlist still names is wanted
+    LiveEdge edge_;
+    bool isFirstCall_ = true;
 
     // The reading thread's
     std::unique_ptr<FileInput> file_;    // these before what reads from them

@@ -82,6 +82,10 @@ MediaStatus LocalSource::Status() {
     status.isUnstoppable = demuxer_->IsUnstoppable();
     status.signal = static_cast<int64_t>(demuxer_->Signal());
     status.bringsSegments = demuxer_->BringsSegments();
+    const LiveEdge::Known newest = demuxer_->Newest();
+    status.newestSegment = newest.end;
+    status.newestSince = newest.since;
+    status.hasStopped = demuxer_->HasStopped();
     status.grows = demuxer_->IsArriving() || (demuxer_->File() && demuxer_->File()->Grows());
     status.isRewritten = demuxer_->File() && demuxer_->File()->IsRewritten();
     status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());

@@ -16,7 +16,9 @@ public:
                 bool waitsForGrowth);
     ~LocalSource() override { Close(); }
 
-    void EndWhereOverwritten() { demuxer_->EndWhereOverwritten(); }    // before Open
+    // Before Open
+    void EndWhereOverwritten() { demuxer_->EndWhereOverwritten(); }
+    void BeginBehind(const LiveEdge::Known& known) { demuxer_->BeginBehind(known); }
 
     HRESULT Open() override;
     ReadStatus Next(const Steering& steering, ReadyFrame* next) override;

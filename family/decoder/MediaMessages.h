@@ -8,10 +8,12 @@ namespace nolvaret {
 // Contents, and behind the arrow those of the answer. Kind 0 is the server's greeting.
 enum class MediaMessage : uint32_t {
     // Requests
-    Open = 1,    // target, WantedFormat, waits for growth, options; the client's folder as descriptor -> HRESULT
-    Next,        // returned pictures, steering -> ReadStatus, with Ok a frame, and whether it is a filler
-    Buffer,      // duration ->
-    Close,       // returned pictures -> fit for another opening, pictures given up
+    // Target, WantedFormat, waits for growth, how far the stream was known, options; the client's folder as descriptor
+    // -> HRESULT
+    Open = 1,
+    Next,      // returned pictures, steering -> ReadStatus, with Ok a frame, and whether it is a filler
+    Buffer,    // duration ->
+    Close,     // returned pictures -> fit for another opening, pictures given up
     // Without an answer; they act during a request
     Interrupt,    // this request only, or the frame that is read ahead of the next
     Stop,         // all but Close

@@ -21,7 +21,8 @@ struct MediaFigures {
     int64_t isRewritten = 0;       // the file has another content than the one that was opened
     int64_t signal = 0;            // a StreamSignal
     int64_t bringsSegments = 0;    // a live stream, and each of them comes at once
-    int64_t hasJustBegun = 0;      // its sender has answered the opening, which takes a little longer
+    int64_t newestSegment = 0, newestSince = 0, hasStopped = 0;    // of such a stream: see LiveEdge.h
+    int64_t hasJustBegun = 0;    // its sender has answered the opening, which takes a little longer
     // Why a companion file isn't there, as 32 bits; 0: it is
     int64_t lacksSound = 0, lacksEye = 0, lacksCaptions = 0;
 

@@ -19,7 +19,8 @@ constexpr int kMostAtOnce = 1000;    // messages read between two requests: more
 }    // namespace
 
 RemoteSource::RemoteSource(ServerLease server, std::shared_ptr<const ReaderHost> host, const std::string& target,
-                           std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted, bool waitsForGrowth)
+                           std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted, bool waitsForGrowth,
+                           const LiveEdge::Known& known)
     : host_(std::move(host)),
       options_(std::move(options)),
       wasUsed_(server->openings > 1),
@@ -28,6 +29,7 @@ RemoteSource::RemoteSource(ServerLease server, std::shared_ptr<const ReaderHost>
     opening_.PutText(target);
     opening_.Put(wanted);
     opening_.PutFlag(waitsForGrowth);
+    opening_.Put(known);
     PutOptions(options_->ToList(), opening_);
     opening_.descriptor = Descriptor(open(".", O_PATH | O_DIRECTORY | O_CLOEXEC));    // for relative names
 }

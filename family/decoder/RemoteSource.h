@@ -16,7 +16,8 @@ namespace nolvaret {
 class RemoteSource final : public MediaSource {
 public:
     RemoteSource(ServerLease server, std::shared_ptr<const ReaderHost> host, const std::string& target,
-                 std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted, bool waitsForGrowth);
+                 std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted, bool waitsForGrowth,
+                 const LiveEdge::Known& known);
 
     HRESULT Open() override;    // Z_E_PEER_FAILED: it broke
     ReadStatus Next(const Steering& steering, ReadyFrame* next) override;

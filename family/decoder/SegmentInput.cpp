@@ -58,8 +58,8 @@ bool IsInterrupted(const AVFormatContext& feed) {
 
 }    // namespace
 
-SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait)
-    : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait) {
+SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait, LiveEdge& edge)
+    : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait), edge_(edge) {
     feed.opaque = this;
     feed.io_open = Open;
     feed.io_close2 = Close;
@@ -227,6 +227,11 @@ void SegmentInput::Take(const SegmentList& list) {
     // A file may be read while it's written.
     if (!list.first || list.segments.empty() || !list.address.starts_with("http")) return;
     const int64_t end = *list.first + std::ssize(list.segments);
+    if (list.isLive) {
+        const int64_t longest = std::ranges::max(list.segments, {}, &SegmentList::Segment::duration).duration;
+        const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch());
+        edge_.Read(end, longest * 1000 / SegmentList::kTicks, now.count());
+    }
     // One that is only a little older comes from a slow cache.
     const int64_t behind = std::max(*list.first, end / 2);
     if (behind_.size() > kMostPlaylists) behind_.clear();

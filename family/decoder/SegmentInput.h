@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "family/decoder/FFmpeg.h"
+#include "family/decoder/LiveEdge.h"
 #include "family/decoder/SegmentTimes.h"
 #include "family/decoder/StreamTables.h"
 #include "family/decoder/TransportSegment.h"
@@ -17,8 +18,8 @@ namespace nolvaret {
 class SegmentInput {
 public:
     // For a stream that isn't open yet, and has to be closed first. A server that says nothing for `longestWait` is
-    // asked anew, and one that fails as long.
-    SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait);
+    // asked anew, and one that fails as long. `edge`: learns how far a live stream has got.
+    SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait, LiveEdge& edge);
     SegmentInput(const SegmentInput&) = delete;
     SegmentInput& operator=(const SegmentInput&) = delete;
 
@@ -67,6 +68,7 @@ private:
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
     const std::chrono::milliseconds longestWait_;
+    LiveEdge& edge_;
     SegmentTimes times_;
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext**, TransportSegment::Header> headers_;    // the last one of each

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <map>
 
 #include "family/decoder/LocalSource.h"
 #include "family/decoder/MediaResults.h"
@@ -31,6 +32,33 @@ bool OnlyOpensHere(const std::string& target, const ReaderOptions& options) {
 }
 
 }    // namespace
+
+// How far the live streams had got that played last, by their addresses: a new connection to one that has stopped would
+// take its last segments for new ones.
+class ZDecoderReader::LiveEdges {
+public:
+    static LiveEdges& All() {
+        static LiveEdges& all = *new LiveEdges;    // threads may outlive the statics
+        return all;
+    }
+    LiveEdge::Known Of(const std::string& target) {
+        Hold hold(lock_);
+        const auto found = edges_.find(target);
+        return found == edges_.end() ? LiveEdge::Known() : found->second;
+    }
+    void Note(const std::string& target, const MediaStatus& status) {
+        if (status.newestSegment == 0) return;
+        Hold hold(lock_);
+        if (edges_.size() > kMost) edges_.clear();
+        edges_[target] = {status.newestSegment, status.newestSince};
+    }
+
+private:
+    static constexpr size_t kMost = 1000;
+
+    Lock lock_;
+    std::map<std::string, LiveEdge::Known> edges_ GUARDED_BY(lock_);
+};
 
 // One opening, for playing or for grabs.
 struct ZDecoderReader::Opening {
@@ -134,12 +162,16 @@ std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const Opening& opening, S
     WantedFormat wanted = Wanted();
     wanted.showCover = opening.isForGrabs;
     const bool plays = !opening.isForGrabs, isWatched = server && opening.host->IsWatched();
+    const LiveEdge::Known known = plays ? LiveEdges::All().Of(opening.target) : LiveEdge::Known();
     std::unique_ptr<MediaSource> source;
-    if (server)
-        source =
-            std::make_unique<RemoteSource>(std::move(server), opening.host, opening.target, options_, wanted, plays);
-    else
-        source = std::make_unique<LocalSource>(opening.target, options_, wanted, plays);
+    if (server) {
+        source = std::make_unique<RemoteSource>(std::move(server), opening.host, opening.target, options_, wanted,
+                                                plays, known);
+    } else {
+        auto local = std::make_unique<LocalSource>(opening.target, options_, wanted, plays);
+        local->BeginBehind(known);
+        source = std::move(local);
+    }
     return std::make_shared<Playback>(std::move(source), options_, plays ? std::make_shared<Output>(this) : nullptr,
                                       isWatched);
 }
@@ -217,14 +249,17 @@ HRESULT ZDecoderReader::PackerOpen_I(IUnknown* receiver) {
 
 HRESULT ZDecoderReader::PackerClose_I() {
     std::shared_ptr<Playback> playback, grabbing;
+    std::string target;
     {
         Hold hold(lock_);
+        target = target_;
         playback = std::exchange(playback_, nullptr);
         grabbing = grabbing_.lock();
         ++closes_;
         opening_ = nullptr;
         isOpen_ = hasReceiver_ = false;
     }
+    if (playback) LiveEdges::All().Note(target, playback->Source().Status());
     if (playback) playback->Close();
     if (grabbing) grabbing->Close();                     // or its grab would hold us up
     const HRESULT hr = IZPackerImpl::PackerClose_I();    // ends a put, and waits for it unless we are inside
@@ -389,7 +424,15 @@ HRESULT ZDecoderReader::AtEndGet_I() {
 
 StreamSignal ZDecoderReader::SignalGet_I() {
     const auto playback = CurrentOrOpening();
-    return playback ? static_cast<StreamSignal>(playback->Source().Status().signal) : StreamSignal::Good;
+    if (!playback) return StreamSignal::Good;
+    const MediaStatus status = playback->Source().Status();
+    const auto signal = static_cast<StreamSignal>(status.signal);
+    if (!status.hasStopped) return signal;
+    Hold hold(lock_);
+    const std::string target = target_;
+    hold.unlock();
+    LiveEdges::All().Note(target, status);    // first: it may be called anew beside this connection
+    return std::max(signal, StreamSignal::HungUp);
 }
 
 int64_t ZDecoderReader::SilenceGet_I() {

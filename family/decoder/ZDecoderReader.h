@@ -69,6 +69,7 @@ public:
     HRESULT SuccessorCreate_I(IZPacker_I** reader) override;
 
 private:
+    class LiveEdges;
     class Output;
     struct Opening;
 

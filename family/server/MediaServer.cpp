@@ -39,8 +39,10 @@ MediaServer::Opening::Opening(Message& request) {
     std::string target = request.TakeText();
     const auto wanted = request.Take<WantedFormat>();
     const bool waitsForGrowth = request.TakeFlag();
+    const auto known = request.Take<LiveEdge::Known>();
     options->FromList(TakeOptions(request));
     source.emplace(std::move(target), options, wanted, waitsForGrowth);
+    source->BeginBehind(known);
     if (waitsForGrowth) source->EndWhereOverwritten();    // its client opens it anew there
 }
 

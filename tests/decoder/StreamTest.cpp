@@ -2027,6 +2027,48 @@ TEST(Stream, ALiveStreamGoesOnWhenItsEncoderBeginsAnew) {
     }
 }
 
+// Its server still has the last playlist and the segments. Another call would begin with the same old ones.
+TEST(Stream, ALiveStreamWhoseEncoderHasDiedIsOpenedOnceItBringsMore) {
+    const std::string prefix = CutIntoSegments(
+        MakeClip({.name = "dead.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"}), "dead");
+    std::atomic<int> first{70};
+    Server server("", true, [&](const std::string& request) {
+        if (request.find(".m3u8") == request.npos)
+            return Found(request.size() > 5 ? ReadWholeFile(prefix + request[5]) : "");    // it may have hung up
+        const char* length = request.find("long") == request.npos ? "1" : "100";
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:" + std::to_string(first) + "\n";
+        for (int i = 0; i < 5; ++i) list += std::string("#EXTINF:") + length + ",\n" + std::to_string(i) + ".ts\n";
+        return Found(list);
+    });
+    const std::string url = server.Url("http") + "/live.m3u8";
+    const auto open = [](const std::string& called) { return Player(called).opened; };
+    {
+        Player player(url);
+        ASSERT_EQ(player.opened, S_OK);
+        const auto reader = player.packer.As<IZHosted_I>();
+        const auto await = [&](bool isThere) {
+            while ((reader->SignalGet_I() < StreamSignal::HungUp) != isThere)
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        };
+        await(false);
+        EXPECT_EQ(open(url), Z_E_END_OF_MEDIA);    // also beside the connection that has seen it
+        first += 3;                                // which goes on by itself
+        await(true);
+        await(false);
+    }
+    EXPECT_EQ(open(url), Z_E_END_OF_MEDIA);
+    EXPECT_EQ(open(url + "?"), S_OK);    // nothing is known of this one
+    EXPECT_EQ(Player(url, "::live_start_index=0").opened, S_OK);
+    ++first;
+    EXPECT_EQ(open(url), S_OK);
+    first = 0;    // it has begun anew
+    EXPECT_EQ(open(url), S_OK);
+
+    // The next segment may be long in coming.
+    const std::string slow = server.Url("http") + "/long.m3u8";
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(open(slow), S_OK);
+}
+
 // Its playlists name no new segment for so long that the stream is opened anew.
 TEST(Stream, PicturesAndSoundOfTheirOwnGoOnTogetherBehindAStall) {
     const std::string film =

@@ -807,6 +807,33 @@ TEST(RemoteItem, ComesWhenItsSenderHasJustBegun) {
     }
 }
 
+// The web server of a dead encoder still has its last playlist and segment.
+TEST(RemoteItem, IsPassedOverWhenItsSegmentsAreOld) {
+    const std::string segment = ReadWholeFile(MakeClip({.name = "old.ts", .frames = 50, .firstNumber = 300}));
+    const char* const playlist = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:7\n#EXTINF:1,\n7.ts\n";
+    std::atomic<int> asked{0}, inVain{0};    // for the playlist: in all, and since the last segment was fetched
+    stream_server::Server sender("", true, [&](const std::string& request) {
+        const bool isList = request.find(".m3u8") != request.npos;
+        asked += isList;
+        inVain = isList ? inVain + 1 : request.empty() ? inVain.load() : 0;    // a call that is given up says nothing
+        const std::string body = isList ? playlist : segment;
+        return "HTTP/1.1 200 OK\r\nConnection: close\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" +
+               body;
+    });
+    OnePass list;
+    list.Add(LongFilm(), Pictures(0, 24));
+    list.Add(sender.Url("http") + "/live.m3u8", "duration=1");
+    list.Add(LongFilm(), Pictures(100, 104));
+    AtPicture(list, 10, [&] {
+        while (inVain < 15 && asked < 60) std::this_thread::yield();
+        EXPECT_GE(inVain, 15);
+    });
+    const std::string runs = list.Play();
+    EXPECT_TRUE(runs.starts_with("0-24") && runs.ends_with("100-104")) << runs;
+    EXPECT_EQ(runs.find('3'), runs.npos) << runs;
+    list.record.WaitForEvent("openfailed 0x8007044C");
+}
+
 void StartStudio(TestList& studio, const char16_t* name) {
     studio.Set("rate_control", "3");
     studio.object->ObjectNameSet(name);
