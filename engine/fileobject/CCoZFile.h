@@ -180,6 +180,7 @@ private:
     void SetTarget(Change& change);
     void CloseLater(Readers readers);
     void CloseOtherLater();    // in the other slot, or on its way there
+    bool HaveNewsEnded(const WaitingTarget::Place& place);
     void PutBehind(WaitingTarget present, bool isQueued);
     void CloseUnneeded();
     void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);

@@ -151,6 +151,7 @@ struct CCoZFile::Change {
     bool hasMadeRoom = false;             // for another one, before it had a picture
     bool stands = false;                  // that one does, as while a client's callback waits for this change
     XMLNodePtr before{};                  // and that one's options
+    std::string ended{};                  // news that were over, and which this has replaced
     std::optional<Replacing> replacing{};
 
     double Moved(double place) const {
@@ -227,6 +228,7 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
         AwaitWhile([&] { return comingTargets_ > 0; });
         hr = TryChange(change);
     }
+    if (!change.ended.empty()) FireEvent(change.ended, "EOF", "break", Identity(), FiresAtOnce());
     return hr;
 }
 
@@ -461,10 +463,18 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     HRESULT hr;
     if (type == ChangeType::Break) {
         const WaitingTarget present = PresentTarget(change.target.settings);
+        const bool isOver = HaveNewsEnded(*present.interruptedAt);
         {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
             Hold hold(playLock_);
             if (departures_ != change.departures) return E_ABORT;
             if (endedIn_ == stretch_) ++stretch_;
+        }
+        if (isOver) {
+            change.ended = TargetName();
+            left->push_back(readers_.Current());
+            programme_.ReplaceEnded(present);
+            return ChangeReader(NextRequest::None, BeginningOf(change.target.file), &change.target,
+                                readers_.Incoming().Get());
         }
         readers_.NameCurrent(present.file);
         PutBehind(present, change.isOwnFilm);
@@ -486,6 +496,14 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     }
     if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
     return hr;
+}
+
+// What would come back behind other news only to end. What fades out may be sent back, and a loop begins again.
+bool CCoZFile::HaveNewsEnded(const WaitingTarget::Place& place) {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    if (!next || !next->interruptedAt || presents_ == leftTarget_) return false;
+    if (Repeats() && next->settings->GetAttribute("loop", nullptr)) return false;
+    return place.isAtEnd || NewsAreOver_I(0);
 }
 
 // In a turn. What waits behind the present target already stays open. `isQueued`: it begins at its start, unless a

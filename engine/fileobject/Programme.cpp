@@ -43,6 +43,12 @@ void Programme::Interrupt(WaitingTarget present) {
     waiting_.insert(waiting_.begin(), std::move(present));
 }
 
+void Programme::ReplaceEnded(WaitingTarget present) {
+    Hold hold(lock_);
+    waiting_.insert(waiting_.begin(), std::move(present));
+    DropFirst();
+}
+
 void Programme::Queue(WaitingTarget target) {
     Hold hold(lock_);
     if (!waiting_.empty() && IsQueued(waiting_.back())) waiting_.pop_back();

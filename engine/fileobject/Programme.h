@@ -61,7 +61,8 @@ public:
     std::vector<WaitingTarget> Interrupted() const;    // the last one first, the object's own film last
 
     void Interrupt(WaitingTarget present);
-    void Queue(WaitingTarget target);                               // in place of the one that was queued
+    void ReplaceEnded(WaitingTarget present);    // by other news: what it interrupted waits for these
+    void Queue(WaitingTarget target);            // in place of the one that was queued
     void SetPlace(const WaitingTarget& target, double position);    // of an interrupted one, if it still waits
     void SetPlace(const WaitingTarget& target, const WaitingTarget::Place& place);    // and whether it has ended there
     void MarkRenewed(const WaitingTarget& target);

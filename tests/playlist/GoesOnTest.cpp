@@ -620,6 +620,37 @@ TEST(RunningList, GoesOnInTheFilmWithItsNextPictureWhenAClientEndsTheNews) {
     }
 }
 
+// Each ends by a client's range, and the next ones take over before that picture is over.
+TEST(RunningList, GoesStraightBackToTheFilmFromNewsThatFollowedEndedOnes) {
+    for (const char* option : {"", " loop=true"}) {
+        SCOPED_TRACE(option);
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 9));
+        const Record told;
+        const auto listener = ComPtr<Listener>::Attach(new Listener(told));
+        film.As<IZObject>()->ObjectCallbackSet(listener.Get(), 0);
+        auto end = [&] {
+            film.As<IZProps>()->PropsSet(u"loop", u"false");
+            EXPECT_EQ(film->FileInOutSet(0, 0.001), S_OK);
+        };
+        std::map<int, std::function<void()>> acts{{142, end}};    // while this picture is shown
+        for (const auto& [picture, first] : {std::pair(2, 100), {102, 120}, {122, 140}})
+            acts[picture] = [&, first = first, isFirst = picture == 2] {
+                if (!isFirst) end();
+                const std::string news = "change_type=break " + Pictures(first, first + 9) + option;
+                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
+            };
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (const auto due = acts.extract(frame.number)) std::async(std::launch::async, due.mapped()).get();
+        };
+        EXPECT_EQ(list.Play(), "0-2 100-102 120-122 140-142 3-9");
+        told.WaitForEvent("EOF stop");
+        std::vector<std::string> events = told.Events();
+        std::erase_if(events, [](const std::string& event) { return !event.ends_with(" break"); });
+        EXPECT_THAT(events, testing::ElementsAre("EOF break", "EOF break", "EOF break", "start break"));
+    }
+}
+
 // They belong to the turn that is over.
 TEST(RunningList, LeavesNewsBehindThatCameBeforeTheirFilm) {
     for (const auto& [orderedAt, stops] : {std::pair(5, false), {5, true}, {102, false}}) {
