@@ -232,6 +232,14 @@ HRESULT CCoZPlaylist::ObjectStartBody(IUnknown* peer) {
     return S_OK;
 }
 
+HRESULT CCoZPlaylist::ObjectClose() {
+    ComCall([this] {
+        EndLateOpenings(Identity());
+        return S_OK;
+    });
+    return Close(true);
+}
+
 HRESULT CCoZPlaylist::Close(bool pluginsLeave) {
     const auto begin = std::chrono::steady_clock::now();
     const bool isNested = GetInternalReceiver() > 0, isOutside = !list_.locks.IsInAnyStep();

@@ -38,7 +38,7 @@ public:
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
-    HRESULT ObjectClose() override { return Close(true); }
+    HRESULT ObjectClose() override;
     HRESULT ObjectStateGet(eZState* state) override { return FileStateGet(state, nullptr); }
 
     // ---- IZFile, of the list as a whole ----

@@ -141,6 +141,48 @@ void PassFormats(IUnknown* container, IZObject* object) {
         to->FormatAudioSet(eZFT_Convert, &audio);
 }
 
+// What opens for a new item, while that isn't there yet.
+class NewObject {
+public:
+    NewObject(const ComPtr<IZObject>& object, IUnknown* container, const ItemOrder& order)
+        : object_(object), container_(container), order_(order) {
+        Hold hold(All().lock);
+        All().objects.push_back(this);
+    }
+    ~NewObject() {
+        Hold hold(All().lock);
+        std::erase(All().objects, this);
+    }
+    NewObject(const NewObject&) = delete;
+    NewObject& operator=(const NewObject&) = delete;
+
+    static std::vector<ComPtr<IZObject>> FindLate(IUnknown* container) {
+        std::vector<ComPtr<IZObject>> late;
+        Hold hold(All().lock);
+        for (const NewObject* each : All().objects)
+            if (each->container_ == container && each->IsLate()) late.push_back(each->object_);
+        return late;
+    }
+
+private:
+    struct Table {
+        Lock lock;
+        std::vector<const NewObject*> objects GUARDED_BY(lock);
+    };
+    static Table& All() {
+        static Table& table = *new Table;    // lists may outlive main
+        return table;
+    }
+    bool IsLate() const {
+        const auto spent = std::chrono::steady_clock::now() - order_.since;
+        return spent > CCoZFile::usualOpening.load() || IsRemoteTarget(ToUtf8(order_.path));
+    }
+
+    const ComPtr<IZObject> object_;
+    IUnknown* const container_;
+    const ItemOrder& order_;
+};
+
 HRESULT Open(IZObject* object, Opening opening) {
     if (opening == Opening::Closed) return S_OK;
     if (opening == Opening::Open) return object->ObjectStart();
@@ -348,6 +390,10 @@ HRESULT CopyInnerObject(const ComPtr<IUnknown>& object, ComPtr<IZObject>* copy) 
     return copy->As<IZPersist>()->PersistLoad(nullptr, saved, kForItem);
 }
 
+void EndLateOpenings(IUnknown* container) {
+    for (const ComPtr<IZObject>& object : NewObject::FindLate(container)) object->ObjectClose();
+}
+
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item) {
     XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
@@ -377,6 +423,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
             if (HRESULT hr = SetTarget(kind, object.Get(), order); FAILED(hr)) return hr;
             if (kind == "file" && ClosesRing(object.Get(), container)) return E_INVALIDARG;
             if (kind != "live") {
+                const NewObject opens(object, container, order);
                 const HRESULT hr =
                     kind == "file" ? OpenInTime(object.Get(), opening, order) : Open(object.Get(), opening);
                 // Another item receives that feed, and leaves it by the turn of this one.

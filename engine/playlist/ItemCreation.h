@@ -45,6 +45,8 @@ bool IsNameOf(IUnknown* list, const char16_t* target, const char16_t* params);
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 // E_INVALIDARG: the container would come to hold itself.
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item);
+// That container closes: calls on other threads that wait for a sender, or for a film that opens slowly, give E_ABORT.
+void EndLateOpenings(IUnknown* container);
 
 // Of a document: an entry of a list.
 bool IsItemElement(const XMLParse::XMLNodePtr& element);

@@ -456,8 +456,10 @@ void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     }
     list_.breaks.Prepare();
     // Inside the step: the next start must find them closed.
-    for (const Item& item : items)
+    for (const Item& item : items) {
+        if (item && pluginsLeave) EndLateOpenings(item->Identity());    // of its new breaks
         keepItems ? list_.starter.RestItem(item, pluginsLeave) : list_.starter.CloseItem(item, true);
+    }
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) UpdateCountStatistic();
 }

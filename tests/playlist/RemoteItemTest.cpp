@@ -322,6 +322,25 @@ TEST(RemoteItem, ComesInTimeWhenItIsAddedJustBeforeItsTurn) {
     EXPECT_THAT(list.Play(), testing::MatchesRegex("0-9 .*3[0-9]+-3[0-9]+ 100-104"));
 }
 
+TEST(RemoteItem, IsNotAwaitedForAListThatIsClosed) {
+    for (const bool isBreak : {false, true}) {
+        SCOPED_TRACE(isBreak ? "as a break" : "as an item");
+        LateFeed feed;
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm());
+        ASSERT_EQ(list.Start(), S_OK);
+        std::future<HRESULT> adding = std::async(std::launch::async, [&] {
+            const BStr path(feed.sender.Url("http")), patient("open_url.max_wait=3600000");
+            return isBreak ? film.As<IZBreaks>()->BreaksAdd(1, nullptr, path, patient, nullptr)
+                           : list.playlist->PlaylistAdd(nullptr, path, patient);
+        });
+        while (feed.sender.Callers() == 0) std::this_thread::yield();
+        list.Close();
+        EXPECT_EQ(adding.get(), E_ABORT);
+        feed.isWanted.count_down();
+    }
+}
+
 // And not only at its turn, so that it comes without a halt.
 TEST(RemoteItem, IsCalledAgainWhileTheOnlyOtherItemRepeats) {
     const stream_server::Server sender("");    // it hangs up at once
