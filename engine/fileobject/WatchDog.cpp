@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <filesystem>
 
 #include "fileobject/FileTurn.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/ValueText.h"
 #include "packer/TargetOptions.h"
+#include "platform/system/DiskState.h"
+#include "platform/system/WorkPool.h"
 #include "readers/ReaderCreation.h"
 #include "readers/ServerLaunch.h"
 
@@ -18,12 +21,22 @@ using namespace server_options;
 constexpr double kSecondTry = 1.0;                     // seconds further, after an opening that the file refused
 constexpr std::chrono::milliseconds kTryAgain{500};    // while the disk gives nothing
 constexpr std::chrono::seconds kTryFilmAgain{1};       // while red stands in for it
+constexpr std::chrono::seconds kLongestLook{1};        // at a disk that may not answer either
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
 StreamSignal SignalOf(const ComPtr<IZPacker_I>& reader) {
     const auto hosted = reader.As<IZHosted_I>();
     return hosted ? hosted->SignalGet_I() : StreamSignal::Good;
+}
+
+// Not only this film can't be read, so it will go on when its disk is back.
+bool IsDiskAway(const std::string& film) {
+    const auto isOut = std::make_shared<std::atomic<bool>>(true);
+    const std::future<void> look =
+        StartWork([isOut, folder = std::filesystem::path(film).parent_path().native()] { *isOut = IsDiskOut(folder); });
+    look.wait_for(kLongestLook);
+    return *isOut;
 }
 
 bool HasFramesReady(IUnknown* reader) {
@@ -182,6 +195,10 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
     const bool isInList = file_.GetInternalReceiver() > 0, waits = isInList && !IsOnAir();
     const bool canBeLeft = isInList && !waits && (file_.programme_.HasNext() || file_.CanBeLeft());
+    if (!successor && isUnreadable && isInList && !canBeLeft && IsDiskAway(target_)) {
+        isUnreadable = false;
+        isLate = true;
+    }
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <set>
 
 #include "exchange/Relay.h"
 #include "fileobject/CCoZFile.h"
@@ -11,6 +12,7 @@
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/ComCall.h"
+#include "platform/system/DiskState.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ListOptions.h"
@@ -764,18 +766,75 @@ public:
         hasTimedOut_ |= now.HasTimedOut();
     }
     bool HasTimedOut() const { return hasTimedOut_; }
+    bool WaitForDisks(const Item& first, const std::function<bool()>& isOver);
 
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
     const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
     GoneFilms gone;
 
 private:
+    static void AddFailedFolders(const Item& item, std::set<std::string>* folders);
+
     ItemStarter& starter_;
     Item item_;
     std::vector<Item> opened_;
     bool hasTimedOut_ = false;
     ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
 };
+
+// Those of films that couldn't be opened. One that has timed out has had its time.
+void ItemStarter::Behind::AddFailedFolders(const Item& item, std::set<std::string>* folders) {
+    if (const NestedList nested(item); nested) {
+        ListHold hold(nested->locks, LockMode::Read, "AddFailedFolders");
+        const std::vector<Item> entries = hold ? nested->items.Items() : std::vector<Item>();
+        for (const Item& entry : entries) AddFailedFolders(entry, folders);
+        return;
+    }
+    const std::string path = item->IsCommand() ? std::string() : ToUtf8(item->Path());
+    const ItemOpening::State opening = item->Record()->opening.Get();
+    if (IsPlainPath(path) && opening.EndedInVain() && !opening.HasTimedOut())
+        folders->insert(std::filesystem::path(path).parent_path());
+}
+
+// From `first` on nothing can play, and the list would end. Where a disk is out, as that of a network whose server
+// starts anew, its films aren't lost: the last picture stands until it answers. True: they have another try.
+bool ItemStarter::Behind::WaitForDisks(const Item& first, const std::function<bool()>& isOver) {
+    PlaylistParts& list = starter_.list_;
+    struct Disks {
+        std::set<std::string> folders;
+        std::atomic<bool> areOut{false}, areAwaited{true};
+    };
+    const auto disks = std::make_shared<Disks>();
+    std::vector<Item> films;
+    Item item = first;
+    for (int32_t left = starter_.CountItems(); item && left > 0 && !list.next.IsEarly(item);
+         --left, item = starter_.FindNext(item)) {
+        films.push_back(item);
+        AddFailedFolders(item, &disks->folders);
+    }
+    if (disks->folders.empty()) return false;
+    const std::future<void> look = StartWork([disks] {
+        std::erase_if(disks->folders, [](const std::string& folder) { return !IsDiskOut(folder); });
+        disks->areOut = !disks->folders.empty();
+        while (disks->areOut && disks->areAwaited && std::ranges::all_of(disks->folders, IsDiskOut))
+            std::this_thread::sleep_for(kLookAgain);
+    });
+    auto lookAt = ItemOpening::Clock::now() + kLookAgain;
+    bool canPlay = false, isLeft = false;
+    starter_.StandWhile([&] {
+        if (const auto now = ItemOpening::Clock::now(); disks->areOut && now >= lookAt) {
+            canPlay = starter_.CanPlayFrom(first);    // it has come, or a client has put it there
+            isLeft = NestedList::HasOther(list);
+            lookAt = now + kLookAgain;
+        }
+        const bool isBack = look.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        return !isOver() && !isBack && !canPlay && !isLeft;
+    });
+    disks->areAwaited = false;
+    if (!disks->areOut || isLeft) return false;
+    for (const Item& film : films) film->Record()->opening.Retry();
+    return true;
+}
 
 // What the list comes to behind this item. Out of its turn a command leads it elsewhere before its start time, too.
 Item ItemStarter::FindNext(const Item& item, bool inTurn) const {
@@ -1218,9 +1277,10 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     }
 }
 
-// False: a client has changed what follows meanwhile.
+// False: a client has changed what follows meanwhile, or a disk is back.
 bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     Item before = list_.items.Current(), next = FindNext(before);
+    const Item first = next;
     Behind behind(*this, next);
     bool hasChanged = false;
     auto lookAt = ItemOpening::Clock::now() + kLookAgain;
@@ -1243,9 +1303,10 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
             return !isVain() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
         });
         WaitForBreaks(FindFirstBreaks(next), isVain, false);
-        break;
+        return !hasChanged || isOver();
     }
-    return !hasChanged || isOver();
+    const bool isBack = !isVain() && behind.WaitForDisks(first, isVain);
+    return (!hasChanged && !isBack) || isOver();
 }
 
 bool ItemStarter::TakePort(IUnknown* object, std::string_view target) {

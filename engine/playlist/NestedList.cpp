@@ -51,6 +51,11 @@ bool NestedList::IsAwaited(PlaylistParts& list) {
     return outer && SUCCEEDED(outer->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
 
+bool NestedList::HasOther(PlaylistParts& list) {
+    const NestedList outer = PlayedIn(list);
+    return outer && (outer->starter.HasOther(outer->GetPlayingItem()) || HasOther(*outer.list_));
+}
+
 bool NestedList::IsPaused(PlaylistParts& list) {
     for (ComPtr<IZContainer_I> above = QueryFor<IZContainer_I>(list.owner.Identity()), outer; above;
          above = std::move(outer)) {

@@ -30,6 +30,8 @@ public:
     static bool IsAwaited(PlaylistParts& list);
     // From inside: the list around this one plays it, or stands behind its end.
     static bool MayGoOn(PlaylistParts& list);
+    // From inside: the list that has this one on air, or one around that, can play something else.
+    static bool HasOther(PlaylistParts& list);
     // From inside: this list pauses, or one around it.
     static bool IsPaused(PlaylistParts& list);
     // From inside: this list hasn't begun, since one around it has stopped or waits for its start time.

@@ -44,8 +44,10 @@ std::string PathOf(int file) {
     return readlink(("/proc/self/fd/" + std::to_string(file)).c_str(), path, sizeof path - 1) > 0 ? path : "";
 }
 
+std::atomic<const char*> failing{"/failing/"};    // what has this in its path
+
 bool Fails(std::string_view path) {
-    if (!path.starts_with("/failing/")) return false;
+    if (path.find(failing) == path.npos) return false;
     errno = EIO;
     return true;
 }
@@ -92,7 +94,8 @@ extern "C" __attribute__((visibility("default"))) int fstat(int file, struct sta
 extern "C" __attribute__((visibility("default"))) ssize_t pread(int file, void* to, size_t size, off_t from) {
     const int late = errorsAfter;
     const off_t lost = lostFrom;
-    const std::string path = hangs || readsHang || late || lost ? PathOf(file) : "";
+    const std::string path = PathOf(file);
+    if (Fails(path)) return -1;
     WaitForDisk(path);
     if (path.find("hung") != path.npos) readsHang.wait(true);
     if (lost && from + static_cast<off_t>(size) > lost && path.find("hung") != path.npos) {
@@ -513,6 +516,51 @@ TEST(HungDisk, AFilmIsLeftSoonWhoseRestCannotBeRead) {
         EXPECT_THAT(runs, testing::MatchesRegex("0-1[12][0-9].* 600-604"));
         EXPECT_LT(list.record.Frames().size(), 200u) << runs;
     }
+}
+
+// It is back once the last picture has stood for a second, or else after the list's end.
+TEST(HungDisk, ThatAnswersNothingButErrorsIsAwaitedWhereNothingElseCanPlay) {
+    const std::filesystem::path folder = MakeFile("share", "");
+    std::filesystem::remove(folder);
+    std::filesystem::create_directory(folder);
+    const auto share = [&](const char* name, int number) {
+        std::filesystem::create_hard_link(MakeClip({.frames = 5, .firstNumber = number}), folder / name);
+        return (folder / name).string();
+    };
+    const std::string first = share("first.mp4", 300), second = share("second.mp4", 400);
+    const std::string other = MakeClip({.frames = 5, .firstNumber = 600});
+    const struct {
+        const char *name, *fails;
+        bool isNested;
+        std::string last, runs;
+    } kCases[] = {{"the disk is out", "-share", false, "", "0-24 300-304 400-404"},
+                  {"one film is bad", "second.mp4", false, "", "0-24 300-304"},
+                  {"another film can play", "-share", false, other, "0-24 600-604"},
+                  {"in a nested list", "-share", true, "", "0-24 300-304 400-404"},
+                  {"another film can play behind that", "-share", true, other, "0-24 600-604"}};
+    for (const auto& [name, fails, isNested, last, runs] : kCases) {
+        SCOPED_TRACE(name);
+        OnePass list;
+        list.Set("rate_control", "1");
+        ComPtr<IZItem> nested;
+        if (isNested) list.playlist->PlaylistAdd(nullptr, u"", u"playlist", nullptr, nested.Put());
+        const ComPtr<IZPlaylist> films = isNested ? nested.As<IZPlaylist>() : list.playlist;
+        films.As<IZProps>()->PropsSet(u"object::file.check_at_add", u"false");
+        films->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 24)), nullptr, nullptr);
+        failing = fails;    // before any of them is opened ahead of its turn
+        for (const std::string& path : {first, second}) {
+            ComPtr<IZItem> film;
+            ASSERT_EQ(films->PlaylistAdd(nullptr, BStr(path), u"", nullptr, film.Put()), S_OK);
+            film.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+        }
+        if (!last.empty()) list.Add(last);
+        list.listener->onFrame = [shown = 0, comesBack = last.empty()](const Record::Entry&) mutable {
+            if (++shown == 50 && comesBack) failing = "/failing/";
+        };
+        EXPECT_EQ(list.Play(), runs);
+        failing = "/failing/";
+    }
+    std::filesystem::remove_all(folder);
 }
 
 // As the list around a nested one sends it to its start before its next turn.
