@@ -552,6 +552,7 @@ TEST(HungDisk, ThatAnswersNothingButErrorsIsAwaitedWhereNothingElseCanPlay) {
             ComPtr<IZItem> film;
             ASSERT_EQ(films->PlaylistAdd(nullptr, BStr(path), u"", nullptr, film.Put()), S_OK);
             film.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+            film.As<IZObject>()->ObjectClose();    // a server may have opened it by now
         }
         if (!last.empty()) list.Add(last);
         list.listener->onFrame = [shown = 0, comesBack = last.empty()](const Record::Entry&) mutable {
