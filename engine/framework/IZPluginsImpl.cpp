@@ -95,7 +95,10 @@ HRESULT IZPluginsImpl::VideoFilterApply(std::string_view setting, IZFFrame_I* fr
     one->FrameAVPropsSet(&props);
     if (two) {
         Z_TIME half = time;
-        half.rtStartTime = time.rtEndTime = (time.rtStartTime + time.rtEndTime) / 2;
+        const int64_t middle = (time.rtStartTime + time.rtEndTime) / 2;
+        const bool isReverse = time.eFFlags & eZFF_Reverse;    // begins with its end
+        (isReverse ? time.rtStartTime : time.rtEndTime) = middle;
+        (isReverse ? half.rtEndTime : half.rtStartTime) = middle;
         half.eFFlags &= ~eZFF_Break;
         time.eFFlags &= ~eZFF_Last;    // or the file would end before its second half
         two->FrameTimeSet(&half);

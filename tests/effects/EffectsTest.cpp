@@ -9,6 +9,7 @@
 
 #include "family/effects/FilterChain.h"
 #include "family/effects/ZFilters.h"
+#include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
 #include "tests/effects/MissingLibrary.h"
 #include "tests/playlist/KeptFrames.h"
@@ -119,6 +120,21 @@ TEST(Filters, ABreakBetweenTheTwoPicturesOfAFrameRepeatsNeither) {
     const ComPtr<IZItem> item = list.Add(MakeSteadyClip(10));
     item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, film, u"out=0.08", nullptr);
     EXPECT_THAT(list.PlayToEnd(), SizeIs(24));
+}
+
+TEST(Filters, BackwardsAFrameBeginsWithItsSecondHalf) {
+    std::vector<int64_t> starts;
+    KeepingList list;
+    const ComPtr<IZItem> film = list.Add(MakeSteadyClip(10));
+    film.As<IZProps>()->PropsSet(u"object::vfilter", u"yadif=1");
+    const auto watcher = ComPtr<IZPlugin>::Attach(
+        new FrameWatcher([&](IZFrame* frame) { starts.push_back(FrameTimeGet(frame).rtStartTime); }));
+    film.As<IZPlugins>()->PluginsAdd(watcher.Get());
+    list.file->FileRateSet(-1);
+    list.PlayToEnd();
+    list.Close();
+    ASSERT_FALSE(starts.empty());
+    EXPECT_TRUE(std::ranges::is_sorted(starts, std::greater())) << testing::PrintToString(starts);
 }
 
 // Upside down the fields change their order.
