@@ -756,12 +756,16 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     const double start = ToSeconds(time->rtStartTime);
     const bool isOvertaken = Passage::AnyIsOvertaken();
     if (isOvertaken && !StandsInPause()) return OutPoint::HeldBack;
-    if (WaitsForFade() || handOver_.HoldsBack(start, ToSeconds(time->rtEndTime), rate < 0)) return OutPoint::HeldBack;
+    const Z_TIME frame = Passage::WholeFrame(*time);
+    if (WaitsForFade() || handOver_.HoldsBack(ToSeconds(frame.rtStartTime), ToSeconds(frame.rtEndTime), rate < 0))
+        return OutPoint::HeldBack;
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = !IsRelay();
-    const OutPoint result = PlaceInRange(*time, rate);
+    OutPoint result = PlaceInRange(frame, rate);
+    if (result == OutPoint::Beyond && !Passage::BeginsFrame(*time)) result = OutPoint::Last;    // the rest of it
+    if (result == OutPoint::Last && !Passage::EndsFrame(*time) && onlyEndsIn_ != stretch_) result = OutPoint::Inside;
     if (result != OutPoint::Inside) {
         Hold hold(rangeEndLock_);
-        rangeEnd_ = {*time, result};
+        rangeEnd_ = {frame, result};
     }
 
     if (result != OutPoint::Inside)

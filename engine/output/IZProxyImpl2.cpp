@@ -7,6 +7,7 @@
 
 #include "audio/ZExtAudioImpl.h"
 #include "formats/FormatCompare.h"
+#include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
@@ -198,7 +199,9 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
     struct Filters final : Passage {
         explicit Filters(Stages& stages) : stages(stages) {}
         bool HasNewLook() override { return stages.FiltersChanged(); }
+        RestOfFrame GetRestOfFrame() override { return rest; }
         Stages& stages;
+        RestOfFrame rest;
     };
     Stages& stages = GetStages();
     Filters passed(stages);
@@ -221,19 +224,23 @@ HRESULT IZProxyImpl2::FilterFrame(const char16_t* channel, IUnknown* source, IZF
         if (made) MarkCorrected(made.Get(), Identity());
     if (!first) return ProcessFrame_I(channel, source, current.Get());
     if (!second) return ProcessFrame_I(channel, source, first.Get());
-    // A break may begin between the two: then only the second one is still to come.
+    const Z_TIME whole = FrameTimeGet(current.Get());
+    auto process = [&](IZFFrame_I* half) {
+        const Z_TIME time = FrameTimeGet(half);
+        passed.rest = {time.rtStartTime - whole.rtStartTime, whole.rtEndTime - time.rtEndTime};
+        return ProcessFrame_I(channel, source, half);
+    };
+    // News may begin between the two: then only the second one is still to come.
     int64_t picture = 0;
     current->FrameVideoIdGet_I(&picture);
     if (int64_t shown = picture; stages.firstShownOf.compare_exchange_strong(shown, -1)) {
-        Z_TIME time{}, half{};
-        current->FrameTimeGet(&time);
-        second->FrameTimeGet(&half);
-        if (StartsStretch(time.eFFlags)) half.eFFlags = WithBreak(half.eFFlags);
+        Z_TIME half = FrameTimeGet(second.Get());
+        if (StartsStretch(whole.eFFlags)) half.eFFlags = WithBreak(half.eFFlags);
         second->FrameTimeSet(&half);
-    } else if (HRESULT hr = ProcessFrame_I(channel, source, first.Get()); FAILED(hr)) {
+    } else if (HRESULT hr = process(first.Get()); FAILED(hr)) {
         return hr;
     }
-    const HRESULT hr = ProcessFrame_I(channel, source, second.Get());
+    const HRESULT hr = process(second.Get());
     if (UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) stages.firstShownOf = picture;
     return hr;
 }

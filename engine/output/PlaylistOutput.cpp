@@ -65,6 +65,18 @@ struct PlaylistOutput::Passed final : Passage {
     const bool isCropped;    // before it was mixed
 };
 
+// A transition shows the frame in parts.
+struct PlaylistOutput::Parts final : Passage {
+    explicit Parts(const std::deque<ComPtr<IZFFrame_I>>& rest) : rest(rest) {}
+    RestOfFrame GetRestOfFrame() override {
+        if (rest.empty()) return {};
+        const Z_TIME next = FrameTimeGet(rest.front().Get()), last = FrameTimeGet(rest.back().Get());
+        if (next.eFFlags & eZFF_Reverse) return {.before = next.rtEndTime - last.rtStartTime};
+        return {.behind = last.rtEndTime - next.rtStartTime};
+    }
+    const std::deque<ComPtr<IZFFrame_I>>& rest;    // behind the one that is on its way
+};
+
 PlaylistOutput::PlaylistOutput() : IZProxyImpl2(CActiveAVConverter::Player::Playlist) {}
 
 PlaylistOutput::~PlaylistOutput() = default;
@@ -171,6 +183,7 @@ HRESULT PlaylistOutput::ProcessFrame_I(const char16_t* channel, IUnknown* source
     const Counted here(framesHere_, 1);
     return ComCall([&] {
         std::deque<ComPtr<IZFFrame_I>> rest;
+        const Parts passed(rest);
         HRESULT hr = TakeFrame(channel, source, frame, &rest);
         while (SUCCEEDED(hr) && !rest.empty() && PackerIsCurrentSource_I(source)) {
             const ComPtr<IZFFrame_I> next = std::move(rest.front());
@@ -269,7 +282,8 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         return hr;
     }
     // The frame may still be with the pacing thread, where a switch or a command's position would take it away.
-    if (SUCCEEDED(hr) && GetState() > eZS_Stopped && UpdateBreakState(source, place) && WaitShown()) {
+    const bool isPlaying = SUCCEEDED(hr) && GetState() > eZS_Stopped;
+    if (isPlaying && Passage::EndsFrame(place) && UpdateBreakState(source, Passage::WholeFrame(place)) && WaitShown()) {
         hold.Release();
         StartDueBreaks(source);
     }

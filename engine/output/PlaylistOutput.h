@@ -120,6 +120,7 @@ protected:
 private:
     struct Options;
     struct Passed;
+    struct Parts;
 
     HRESULT ProcessFrame_I(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) final;
     HRESULT TakeFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame,

@@ -1,5 +1,7 @@
 // What the output asks all that a frame has passed on its way, mostly while a pause holds it.
 #pragma once
+#include <nolvaret/Frames.h>
+
 #include <cstdint>
 #include <utility>
 
@@ -53,6 +55,27 @@ public:
     static bool AnyIsOvertaken() {
         return Any([](Passage& passed) { return passed.IsOvertaken(); });
     }
+    // A filter or a transition shows a frame as several pictures, of which this one is on its way. Marks and breaks
+    // never part them.
+    static Z_TIME WholeFrame(Z_TIME picture) {
+        Any([&](Passage& passed) {
+            const RestOfFrame rest = passed.GetRestOfFrame();
+            picture.rtStartTime -= rest.before;
+            picture.rtEndTime += rest.behind;
+            return false;
+        });
+        return picture;
+    }
+    static bool BeginsFrame(const Z_TIME& picture) {
+        const Z_TIME frame = WholeFrame(picture);
+        return picture.eFFlags & eZFF_Reverse ? frame.rtEndTime == picture.rtEndTime
+                                              : frame.rtStartTime == picture.rtStartTime;
+    }
+    static bool EndsFrame(const Z_TIME& picture) {
+        const Z_TIME frame = WholeFrame(picture);
+        return picture.eFFlags & eZFF_Reverse ? frame.rtStartTime == picture.rtStartTime
+                                              : frame.rtEndTime == picture.rtEndTime;
+    }
     static double HighSpeed() {
         double speed = 0;
         Any([&](Passage& passed) { return (speed = passed.ReadAtHighSpeed()) != 0; });
@@ -85,6 +108,11 @@ protected:
     virtual bool HasNext() { return true; }
     // The film has been sent elsewhere since: only a pause shows the frame, while the picture from there is sought.
     virtual bool IsOvertaken() { return false; }
+    // What of a frame's time lies beside the picture that is on its way, 100 ns.
+    struct RestOfFrame {
+        int64_t before = 0, behind = 0;
+    };
+    virtual RestOfFrame GetRestOfFrame() { return {}; }
     // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.
     virtual double ReadAtHighSpeed() { return 0; }
 

@@ -22,6 +22,7 @@
 #include "framework/StoredOptions.h"
 #include "framework/UsageRecords.h"
 #include "output/OutputOptions.h"
+#include "packer/Passage.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/CallToTheEnd.h"
 #include "platform/system/WorkPool.h"
@@ -763,7 +764,9 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     if (!playing || !IsSameItem(playing->Identity(), source)) return ListEnd::None;
     if (list_.titles.MustFollow(playing, *time)) return ListEnd::BreakFirst;
     // The item was interrupted before that break, and goes on only now.
-    if (playing == owner && !owner->IsInterrupted() && list_.breaks.IsDueBefore(owner, *time))
+    const bool begins = Passage::BeginsFrame(*time);    // else the rest of it follows, whatever has come up since
+    if (begins && playing == owner && !owner->IsInterrupted() &&
+        list_.breaks.IsDueBefore(owner, Passage::WholeFrame(*time)))
         return ListEnd::BreakFirst;
     // What comes then is looked at anew: marks may have been moved.
     if ((runsOn || playing->NeedsItemTime() || !HasReceiver()) && list_.WaitsForItsTurn()) {
@@ -772,11 +775,13 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
     }
     if (playing->IsTimedOnAir()) {
         const int64_t stood = HasPictureOf(source) ? TakeStood() : 0;
-        if (playing->GetItemInOut(time, stood)) return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
+        if (playing->GetItemInOut(time, stood) && begins)
+            return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
     const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
-    if ((list_.items.OutPoint() <= 0 && in <= 0) || TakesNoTime(owner, playing)) return ListEnd::None;
-    const int64_t position = std::max(owner->ItemTimeWithBreaks(time->rtStartTime, false), owner->ListOffset());
+    if (!begins || (list_.items.OutPoint() <= 0 && in <= 0) || TakesNoTime(owner, playing)) return ListEnd::None;
+    const int64_t start = Passage::WholeFrame(*time).rtStartTime,
+                  position = std::max(owner->ItemTimeWithBreaks(start, false), owner->ListOffset());
     if (position < in) return ListEnd::Item;    // backwards a pass ends there
     return list_.items.IsBehindOut(position) ? ListEnd::List : ListEnd::None;
 }

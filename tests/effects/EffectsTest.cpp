@@ -4,6 +4,7 @@
 #include <clocale>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <thread>
 #include <tuple>
 
@@ -11,6 +12,7 @@
 #include "family/effects/ZFilters.h"
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
+#include "foundation/FrameFlags.h"
 #include "tests/effects/MissingLibrary.h"
 #include "tests/playlist/KeptFrames.h"
 
@@ -38,6 +40,14 @@ int Mirrored(int number) {
 
 // From picture 1 on, since 0 is its own mirror image.
 ComPtr<IZItem> AddSecond(KeepingList& list) { return list.Add(MakeSteadyClip(26), "in=0.04"); }
+
+// Without repeats, as of a picture that stands while the next film opens.
+std::vector<int> PlayNumbers(KeepingList& list) {
+    std::vector<int> numbers;
+    for (const KeptFrame& frame : list.PlayToEnd())
+        if (!IsPauseRepeat(frame.time.eFFlags)) numbers.push_back(frame.Number());
+    return numbers;
+}
 
 TEST(FilterChain, TakesOnlyListedFilters) {
     const struct {
@@ -113,13 +123,39 @@ TEST(Filters, ReachTheFrameThatWaitsInTheNextItem) {
     EXPECT_EQ(frames[1].Number(), Mirrored(1));
 }
 
+// An advert comes behind both, and so does the out point in the middle of the last frame.
+TEST(Filters, NothingPartsTheTwoPicturesOfAFrame) {
+    const BStr file(MakeSteadyClip(26));
+    for (const std::string where : {"list", "film", "film of a nested list"}) {
+        SCOPED_TRACE(where);
+        KeepingList list;
+        const bool isNested = where == "film of a nested list";
+        ComPtr<IZItem> item = list.Add(file.Utf8(), isNested ? "playlist out=0.37" : "out=0.37"), film = item;
+        if (isNested) item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, film.Put());
+        (where == "list" ? list.props : film.As<IZProps>())->PropsSet(u"object::vfilter", u"yadif=1");
+        item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, file, u"in=0.8 out=0.88 read_file.max_wait=3600000", nullptr);
+        std::vector<int> want;
+        for (const int picture : {0, 1, 2, 3, 4, 5, 20, 21, 6, 7, 8, 9})
+            want.insert(want.end(), picture < 20 || where == "list" ? 2 : 1, picture);
+        EXPECT_EQ(PlayNumbers(list), want);
+    }
+}
+
 TEST(Filters, ABreakBetweenTheTwoPicturesOfAFrameRepeatsNeither) {
-    KeepingList list;
-    list.Set("object::vfilter", "yadif=1");
-    const BStr film(MakeSteadyClip(10));
-    const ComPtr<IZItem> item = list.Add(MakeSteadyClip(10));
-    item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, film, u"out=0.08", nullptr);
-    EXPECT_THAT(list.PlayToEnd(), SizeIs(24));
+    for (const bool isNews : {false, true}) {
+        SCOPED_TRACE(isNews);
+        KeepingList list;
+        list.Set("object::vfilter", "yadif=1");
+        const BStr film(MakeSteadyClip(10));
+        const ComPtr<IZItem> item = list.Add(MakeSteadyClip(10));
+        if (!isNews) item.As<IZBreaks>()->BreaksAdd(0.2, nullptr, film, u"out=0.08", nullptr);
+        list.OnFrame([&](size_t index) {
+            if (!isNews || index != 10) return;
+            auto send = [&] { return item.As<IZFile>()->FileNameSet(film, u"change_type=break out=0.08"); };
+            EXPECT_EQ(std::async(std::launch::async, send).get(), S_OK);
+        });
+        EXPECT_THAT(PlayNumbers(list), SizeIs(24));
+    }
 }
 
 TEST(Filters, BackwardsAFrameBeginsWithItsSecondHalf) {

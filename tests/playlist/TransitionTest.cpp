@@ -436,6 +436,20 @@ TEST(Transition, ShowsEveryPictureOfAFilmWithTheRateOfTheOutput) {
     }
 }
 
+// Each of its pictures is mixed in two parts. Only its sound can be heard.
+TEST(Transition, ABreakLosesNoPartOfTheNewFilm) {
+    MixingList list;
+    list.SetOutput({.rate = 50});
+    list.Add(Grey(100, 0, 100, 50), "out=0.4");
+    const ComPtr<IZItem> film = list.AddFading(Grey(100, 8000, 50));
+    film.As<IZBreaks>()->BreaksAdd(0.2, nullptr, BStr(Grey(200, 0, 5)), u"read_file.max_wait=3600000", nullptr);
+    list.PlayToEnd();
+    int64_t heard = 0;
+    for (const Shown& frame : list.From(0))
+        heard += std::ranges::count_if(frame.sound, [](int16_t it) { return it > 0; });
+    EXPECT_NEAR(heard, 2 * 48000, 100);
+}
+
 // It gets brighter with each field, and is seen nearly alone.
 TEST(Transition, AnInterlacedFilmGoesStraightOnWhateverTheRateOfTheNewOne) {
     const std::string fields = " -flags +ildct+ilme -top 1", film = Patterned(25, "40+6*N+3*mod(Y,2)", fields);
