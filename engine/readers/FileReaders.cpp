@@ -34,6 +34,7 @@ using XMLParse::XMLNodePtr;
 
 constexpr int kMostDeaths = 4;    // of servers in one opening
 constexpr std::chrono::seconds kRetryDelay{1};
+constexpr int kMoment = 100;                              // ms, for a turn that lasts no longer
 constexpr std::chrono::milliseconds kLongestLook{200};    // at a file that could just be opened
 
 bool IsPlaying(eZState state) { return state > eZS_Stopped; }
@@ -115,7 +116,7 @@ std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
 }
 
 std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
-    LockGuard target(targetLock_, "PlayedFiles", [] { return true; });
+    LockGuard target(targetLock_, "PlayedFiles", [waited = 0]() mutable { return ++waited > kMoment; });
     if (!target) return {};
     auto fileOf = [this](int32_t index) {
         const ComPtr<IZPacker_I> reader = Slot(index).Get();

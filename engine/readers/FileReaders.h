@@ -173,7 +173,7 @@ public:
         std::string path;
         FilesOnDisk files;
     };
-    // Of the current reader and the other one; empty ones while a turn is under way.
+    // Of the current reader and the other one; empty ones while a turn takes longer than a moment.
     std::array<PlayedFile, 2> PlayedFiles();
     // What lies there now can't be played: it isn't tried again, and the old one repeats.
     void KeepOldFilm(const FilesOnDisk& old, const FilesOnDisk& now);
