@@ -94,6 +94,7 @@ public:
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
     std::string FilmName_I() override;
+    std::string NextName_I() override;
     int64_t FilmShift_I() override { return filmShift_; }
     HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;

@@ -1063,6 +1063,13 @@ std::string CCoZFile::FilmName_I() {
     return NameOf(path);
 }
 
+std::string CCoZFile::NextName_I() {
+    std::string path = TargetPath();    // first, as there
+    if (const std::optional<WaitingTarget> next = programme_.Next()) path = next->path;
+    Hold hold(pathLock_);
+    return NameOf(path);
+}
+
 HRESULT CCoZFile::FilmIsAwaited_I() {
     return lastShownIn_ == stretch_ && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
 }

@@ -24,6 +24,8 @@ struct IZOwnFilm_I : IUnknown {
     virtual HRESULT FilmPosGet_I(double* position) = 0;
     // As FileNameGet gives it while nothing interrupts the film. Any thread may ask; it never waits.
     virtual std::string FilmName_I() = 0;
+    // As FileNameGet will give it when what plays is over. Any thread may ask; it never waits.
+    virtual std::string NextName_I() = 0;
     // How far its pictures have moved in its time so far, as where a new version has another leader. Any thread may
     // ask; it never waits.
     virtual int64_t FilmShift_I() = 0;

@@ -455,9 +455,12 @@ std::string CCoZItem::FilmPath() {
     return film ? film->FilmName_I() : ToUtf8(Path());
 }
 
-HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item) {
-    if (pathOrCommand && IsCommand()) ItemCommandGet(pathOrCommand, nullptr, nullptr);
-    if (pathOrCommand && !IsCommand()) FileNameGet(pathOrCommand);
+HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item, Target target) {
+    const auto film = target != Target::Present ? inner_.Get().As<IZOwnFilm_I>() : nullptr;
+    if (pathOrCommand && film)
+        *pathOrCommand = BStr(target == Target::Next ? film->NextName_I() : film->FilmName_I()).Detach();
+    else if (pathOrCommand)
+        IsCommand() ? ItemCommandGet(pathOrCommand, nullptr, nullptr) : FileNameGet(pathOrCommand);
     if (item) *item = ComPtr<IZItem>(this).Detach();
     return S_OK;
 }

@@ -147,8 +147,10 @@ public:
     bool IsStopped() const;    // its list, or one around that
     std::u16string Path();
     std::string FilmPath();    // also while news interrupt it
+    // Of its object: what plays, what comes behind that, and its own film.
+    enum class Target { Present, Next, Film };
     // To a client: the path, or the command, and a reference. Either pointer may be null.
-    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item);
+    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, Target target = Target::Present);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
     ItemStartTime& StartTime() { return times_->start; }
     bool HasClockTime() const { return times_->start.Get().type == eZST_Specified; }    // a break then has no place

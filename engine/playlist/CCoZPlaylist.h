@@ -61,6 +61,7 @@ public:
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     HRESULT FilmPosGet_I(double* position) override;
     std::string FilmName_I() override;
+    std::string NextName_I() override { return FilmName_I(); }
     int64_t FilmShift_I() override { return list_.items.Shift(); }
     HRESULT FilmIsAwaited_I() override { return S_FALSE; }
     void FilmPrepare_I(const std::function<bool()>&) override {}

@@ -31,15 +31,16 @@ HRESULT IZPlaylistImpl2::PlaylistGetCount(int32_t* count, double* duration) {
 HRESULT IZPlaylistImpl2::PlaylistGetByIndex(int32_t index, double* offset, BSTR* path, IZItem** item) {
     return ComCall([&] {
         Item found;
-        bool isBreak = false;
+        bool isBreak = false, isOnAir = false;
         {
             ListHold hold(List().locks, LockMode::Read, "PlaylistGetByIndex");
             if (hold) found = index >= 0 ? List().items.At(index) : FindSlot(List(), index);
             isBreak = index < 0 && found != List().items.Current() && List().items.IndexOf(found) < 0;
+            isOnAir = found && index == Cued && found == FindSlot(List(), Playing);
         }
         if (!found) return Z_E_INDEX;
         if (offset) *offset = isBreak ? -1 : ToSeconds(found->ListOffset());
-        return found->HandOut(path, item);
+        return found->HandOut(path, item, isOnAir ? CCoZItem::Target::Next : CCoZItem::Target::Present);
     });
 }
 
@@ -119,7 +120,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
             if (index) *index = List().items.IndexOf(found);
             if (fileTime) *fileTime = ToSeconds(time - found->ListOffset());
         }
-        return found->HandOut(path, item);
+        return found->HandOut(path, item, CCoZItem::Target::Film);    // whose time that is
     });
 }
 

@@ -390,5 +390,31 @@ TEST(PlaylistNext, IsTheSameItemWhileAFilmIsQueuedInIt) {
     EXPECT_EQ(next, item);
 }
 
+TEST(PlaylistNext, HasThePathOfTheTargetThatComes) {
+    const std::string film = LongFilm();
+    const struct {
+        const char* change;
+        int during;                       // picture 102 is one of its break
+        std::vector<std::string> told;    // on air, next, and at a time in the film
+    } cases[] = {
+        {"break", 4, {"red", film, film}}, {"next", 4, {film, "red", film}}, {"break", 102, {film, "red", film}}};
+    for (const auto& [change, during, told] : cases) {
+        SCOPED_TRACE(testing::Message() << change << " at " << during);
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(film, Pictures(0, 9));
+        if (during > 9) item.As<IZBreaks>()->BreaksAdd(0.32, nullptr, BStr(film), BStr(Pictures(100, 104)), nullptr);
+        list.Add("green", "duration=0.2");
+        BStr onAir, next, inFilm;
+        AtPicture(list, during, [&] {
+            EXPECT_EQ(item->FileNameSet(u"red", BStr(std::string("duration=0.2 change_type=") + change)), S_OK);
+            list.playlist->PlaylistGetByIndex(-1, nullptr, onAir.Put(), nullptr);
+            list.playlist->PlaylistGetByIndex(-2, nullptr, next.Put(), nullptr);
+            list.playlist->PlaylistGetByOffset(0.1, nullptr, nullptr, inFilm.Put(), nullptr);
+        });
+        list.Play();
+        EXPECT_EQ(told, (std::vector{onAir.Utf8(), next.Utf8(), inFilm.Utf8()}));
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Next, ListGoesTo, testing::ValuesIn(kChanges),
                          [](const auto& info) { return std::string(info.param.name); });
