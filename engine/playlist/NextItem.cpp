@@ -597,6 +597,10 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
     const std::vector<int32_t> taken = keepsTurns ? taken_ : std::vector<int32_t>();
+    {
+        ListHold hold(list_.locks, LockMode::Write, "GoTo");
+        takenBefore_ = taken;
+    }
     if (keepsTurns) KeepTurns(previous, started.Get());
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
@@ -888,6 +892,10 @@ bool NextItem::TakeTurn(const Item& command) {
     taken_.push_back(number);
     keepsTaken_ = true;
     return true;
+}
+
+bool NextItem::HasHadTurn(const Item& command) const {
+    return std::ranges::find(takenBefore_, command->Record()->Number()) != takenBefore_.end();
 }
 
 // The list goes from one item to another by itself, or comes to the same one again. What lies ahead until it is back at

@@ -56,6 +56,8 @@ public:
     void ReturnFromCommand();
     // A client starts the list: it may have edited it, and commands that it comes to again run again.
     void LetTurnsLapse() { keepsTaken_ = false; }
+    // Before the list came to stand on the item that it waits for. With either lock of the list.
+    bool HasHadTurn(const ItemList::Item& command) const;
     // The start time of a command has come that the list waits for.
     HRESULT GoOnWithCommand(const ItemList::Item& command);
 
@@ -185,6 +187,7 @@ private:
     std::vector<int32_t> taken_;
     uint64_t takenIn_ = 0;                   // BreakPlayer::Moves
     std::atomic<bool> keepsTaken_{false};    // over the next item, too
+    std::vector<int32_t> takenBefore_;       // `taken_` until the list came to its current item
 };
 
 }    // namespace nolvaret

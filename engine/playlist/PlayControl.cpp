@@ -222,20 +222,22 @@ bool PlayControl::StandsOnAwaited(const Item& awaited) const {
            !isSought_ && !WaitsBehindCurrent() && list_.next.IsHiddenUntilStart(awaited);
 }
 
-// What can play since then between the film that has ended and this item.
+// What can play since then between the film that has ended and this item, with the new commands in front of it.
 Item PlayControl::FindPutBefore(const Item& awaited) const {
     const auto& items = list_.items.Items();
     const auto ended = std::ranges::find_if(items, [this](const Item& item) { return ended_.IsOf(item); });
-    Item first;
+    Item first, film;
     for (Item entry = ended != items.end() ? *ended : Item(); entry != awaited;) {
         entry = entry ? list_.items.FindNextPlayable(entry, false) : Item();
         if (!entry || (entry->IsCommand() && list_.position.GoalOf(entry))) return nullptr;
-        if (ended_.IsOf(entry))
-            first = nullptr;    // another item that shares the film's object
-        else if (!first && entry != awaited && list_.next.CanPlayNow(entry))
-            first = entry;
+        if (ended_.IsOf(entry)) {    // another item that shares the film's object
+            first = film = nullptr;
+        } else if (!film && entry != awaited) {
+            if (list_.next.CanPlayNow(entry)) film = entry;
+            if (!first && (film || (entry->IsCommand() && !list_.next.HasHadTurn(entry)))) first = entry;
+        }
     }
-    return first;
+    return film ? first : Item();
 }
 
 void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {

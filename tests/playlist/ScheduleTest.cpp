@@ -3256,6 +3256,35 @@ TEST_F(Schedule, ShowsTheLastPictureAgainWhenItIsStoppedAndStartedOnIt) {
     EXPECT_EQ(Pictures(), "0-4");
 }
 
+// But not the one that had its turn before the wait.
+TEST_F(Schedule, ExecutesACommandThatIsPutInFrontOfTheItemThatItWaitsForWithAFilm) {
+    for (const std::string rule : {"stop", "pause-out", "skip"}) {
+        SCOPED_TRACE(rule);
+        ScheduledList list;
+        list.Set("rate_control", "1");
+        list.Set("object::schedule_waitstart", rule);
+        list.Set("loop", "false");
+        list.AddPictures(0, 5);
+        list.playlist->PlaylistCommandAdd(u"mute", u"0", nullptr, nullptr);
+        list.StartAt(list.AddPictures(10, 15), "13:00:00");
+        const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(waits);
+        list.Add(MakeClip({.frames = 50}), "in=1.2 out=1.4", 2);
+        int32_t index = 2;
+        ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"gain", u"0", nullptr, &index), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(34);
+        std::vector<std::string> story;
+        for (const Record::Entry& entry : list.record.Entries()) {
+            if (entry.event.starts_with("playlist-command")) story.push_back(entry.path);
+            if (entry.number == 34) story.push_back("34");
+        }
+        story.erase(std::ranges::unique(story).begin(), story.end());    // in a pause it comes again
+        EXPECT_THAT(story, testing::ElementsAre("mute", "gain", "34"));
+    }
+}
+
 TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
     for (const std::string rule : {"stop", "pause-out", "skip"}) {
         SCOPED_TRACE(rule);
