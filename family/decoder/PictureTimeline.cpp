@@ -91,6 +91,7 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
     lastStep_ = step;
     if (isAbout(duration)) {
         isRateKnown_ = true;
+        sameSteps_ = 0;    // another rate has none of these; uneven times have some
         return;
     }
     const bool countsFields = first.picture && IsInterlaced(*first.picture) && isAbout(2 * duration);

@@ -1292,6 +1292,22 @@ TEST(PictureTimeline, KeepsThePicturesOfATelecinedFeedWhole) {
     EXPECT_EQ(spans, 100);
 }
 
+// By chance some of its pictures follow each other as in a film of another rate.
+TEST(PictureTimeline, KeepsTheRateOfAFilmWithUnevenTimes) {
+    MediaStream stream;
+    stream.rate = {30, 1};
+    stream.timeBase = {1, 90000};
+    PictureTimeline timeline;
+    timeline.Open(&stream);
+    constexpr int64_t kSteps[] = {335, 345, 350, 352, 356, 333, 333, 331, 322, 317, 315, 311};    // 0.1 ms
+    int64_t time = 0;
+    for (int i = 0; i < 120; ++i) {
+        timeline.Put({MakePicture(), time}, 0);
+        time += kSteps[i % std::size(kSteps)] * 1000;
+        for (Span span; timeline.Next(&span);) ASSERT_EQ(av_q2d(span.rate), 30) << i;
+    }
+}
+
 // An opening that hangs is left behind, and may go on when its reader is long gone.
 TEST(ReaderOptions, OutliveTheirTree) {
     auto tree = std::make_unique<PropertyTree>();
