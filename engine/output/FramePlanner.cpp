@@ -20,7 +20,7 @@ constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two i
 constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
 constexpr double kFewPictures = 0.1;               // fewer come twice or not at all: the others keep both their fields
 constexpr double kSameRate = 0.005;                // 29.97 and 30 are one rate, 24 and 25 are two
-constexpr double kMostAside = 0.75;                // of a frame: a picture at the output's own rate may lie so far off
+constexpr double kMostAside = 0.75;                // of a frame: a picture that is shown for one may lie so far off
 constexpr int kTurnsToBelieve = 3;                 // a single step aside by a field makes two
 
 // A pause on the last frame of the media.
@@ -106,8 +106,12 @@ std::optional<FramePlanner::Job> FramePlanner::FinishKept() {
 bool FramePlanner::TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const {
     if (!IsVideoPropsDefined(&output) || output.dblRate <= 0) return true;
     const double length = FrameDurationFromRate(output.dblRate, 0);
-    return !kept_ && RateChange(input, output, rate) < kSameRate &&
-           std::abs(position_ + length - next_) < kMostAside * length;
+    return !kept_ && RateChange(input, output, rate) < kSameRate && FitsOneFrame(length);
+}
+
+// Whether the input may be shown for just the next output frame.
+bool FramePlanner::FitsOneFrame(double length) const {
+    return std::abs(position_ + length - next_) < kMostAside * length;
 }
 
 // A film on a DVD says that it has the rate of television, while its pictures last for two and three fields in turn.
@@ -127,6 +131,7 @@ void FramePlanner::Restart(const Z_TIME& time, const Z_VID_PROPS& video) {
         base_ = RoundToInt64(std::trunc(static_cast<double>(base_ + tolerance) / length) * length);
     }
     next_ = position_ = 0;
+    lastExtra_ = 0;
     isRunning_ = true;
 }
 
@@ -177,7 +182,16 @@ void FramePlanner::PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& inp
     }
     // Also between fields a picture that comes again shows first one of its own, then the other: 1 1 2 2, not 1 2 1 2.
     const bool byFields = splits || mixesFields || (HasFields(input) && isBefore(position_ + duration, next_));
-    while (!kept_ && isBefore(position_, next_)) {
+    int count = 0;
+    while (isBefore(position_ + count * duration, next_)) ++count;
+    if (!joins && count != 1) {
+        // Uneven times: an even film has pictures that come again or some that are left out, never both.
+        if ((count - 1) * lastExtra_ < 0 && FitsOneFrame(duration))
+            count = 1;
+        else
+            lastExtra_ = count - 1;
+    }
+    for (; !kept_ && count > 0; --count) {
         const bool isFirst = isBefore(position_, middle);
         const bool hasBoth = mixesFields && isFirst && !isBefore(position_ + shownFor, middle);
         const Job job{!byFields || hasBoth ? Picture::Whole

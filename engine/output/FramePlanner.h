@@ -12,7 +12,8 @@ namespace nolvaret {
 // Lays the inputs end to end on a timeline of its own, and output frames on the same: each shows the picture whose
 // beginning is nearest to its own, so that sound, which runs on evenly, fits to both within half a frame. A slower
 // output drops inputs, a faster one repeats them. At equal rates each input gives one whole frame, up to 3/4 of a frame
-// aside, but for a telecined film in an interlaced output. One for each stream, for one thread at a time.
+// aside, but for a telecined film in an interlaced output. So does one that only its uneven length would leave out or
+// repeat. One for each stream, for one thread at a time.
 class FramePlanner {
 public:
     enum class Picture {
@@ -49,6 +50,7 @@ public:
 
 private:
     bool TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
+    bool FitsOneFrame(double length) const;
     bool IsTelecined(double length, const Z_VID_PROPS& output);
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
@@ -64,6 +66,7 @@ private:
     double next_ = 0;            // where the next input begins on the timeline
     double position_ = 0;        // where the next output frame begins on it
     double lastLength_ = 0;      // of an input on it
+    int lastExtra_ = 0;          // frames beyond one of the last picture that didn't give one: -1 if it was left out
     int turns_ = 0;              // from two fields to three or back, without another length between
     std::optional<Job> kept_;    // waits for its second field
 };

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <functional>
 #include <map>
 
 #include "output/FramePlanner.h"
@@ -136,6 +138,40 @@ TEST_F(FramePlannerTest, ATelecinedFilmIsShownByFields) {
     const auto joined = [](const std::string& text) { return text.find("joined") != text.npos; };
     EXPECT_EQ(std::ranges::count_if(shown[true], joined), 50);
     for (int i = 4; i < 100; ++i) EXPECT_EQ(shown[false][i], shown[true][i]) << i;    // by then it's plain
+}
+
+// As on a DVD, or from a camera that tells when each picture was taken.
+TEST_F(FramePlannerTest, UnevenTimesLosePicturesOrRepeatThemButNotBoth) {
+    constexpr double kFilm = 24000 / 1001.0;
+    const auto telecined = [](int i) { return i * 5 / 2 * 1001 / 60.0; };
+    const auto jittering = [](double fps) {
+        return [fps](int i) { return i * 1000 / fps + (i == 0 ? 0 : 5 * std::sin(i * i * 1.7)); };
+    };
+    struct {
+        const char* name;
+        double tells, fps, rate;
+        std::function<double(int)> begin;    // ms
+    } cases[] = {
+        {"telecined", kFilm, kFilm, 1, telecined},  {"as television", 30000 / 1001.0, kFilm, 1, telecined},
+        {"backwards", kFilm, kFilm, -1, telecined}, {"slower", 24, 24, 1, jittering(24)},
+        {"faster", 26.5, 26.5, 1, jittering(26.5)},
+    };
+    for (auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        planner.Reset();
+        input = Video(c.tells), rate = c.rate;
+        int lost = 0, repeated = 0;
+        for (int i = 0; i < 1000; ++i) {
+            const int number = rate < 0 ? 1000 - i : i;
+            const int64_t begin = std::llround(c.begin(number)), end = std::llround(c.begin(number + 1));
+            const std::string frames = Put(begin, end - begin, (i == 0) | (rate < 0 ? uint32_t(eZFF_Reverse) : 0));
+            lost += frames == "-";
+            repeated += frames.find(',') != frames.npos;
+        }
+        const double more = 1000 * (25 / c.fps - 1);    // frames than pictures
+        EXPECT_NEAR(lost, std::max(0.0, -more), 1);
+        EXPECT_NEAR(repeated, std::max(0.0, more), 1);
+    }
 }
 
 // The film may end between two frames.
