@@ -94,8 +94,8 @@ FilmSupply CCoZFile::FilmSupply_I() {
     if (lostIn_ == stretch_ || readers_.IsUnread()) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;
-    const auto decoder = reader.As<IZHosted_I>();
-    const StreamSignal signal = decoder ? decoder->SignalGet_I() : StreamSignal::Whole;
+    const auto film = reader.As<IZSignal_I>();
+    const StreamSignal signal = film ? film->SignalGet_I() : StreamSignal::Whole;
     return signal == StreamSignal::Lost    ? FilmSupply::Lost
            : signal == StreamSignal::Whole ? FilmSupply::Whole
                                            : FilmSupply::Comes;

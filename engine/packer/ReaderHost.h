@@ -9,6 +9,7 @@
 #include "platform/link/ChildProcess.h"
 #include "platform/link/Link.h"
 
+Z_INTERFACE(IZSignal_I, "7B1E94C2-0D5A-4836-B9F7-28C3E06A51DD")
 Z_INTERFACE(IZHosted_I, "D3A8F614-5B27-4C90-8E4D-71C6B09A2F58")
 
 namespace nolvaret {
@@ -54,10 +55,16 @@ public:
 
 }    // namespace nolvaret
 
+// Of what reads a film or a stream: a reader, or the filter that has loaded a graph's file. Any thread may ask; it
+// never waits.
+struct IZSignal_I : IUnknown {
+    virtual nolvaret::StreamSignal SignalGet_I() = 0;    // of the media reader also while it is being opened
+};
+
 // Of a reader that can decode in a server. Once that has died or hung, or can't read its file, the reader is broken: it
 // delivers what it has and then nothing; FileRateGet, FileNameGet, openings and grabs give Z_E_PEER_GONE. These calls
 // don't wait.
-struct IZHosted_I : IUnknown {
+struct IZHosted_I : IZSignal_I {
     // For the openings and grabs from now on; null: in this process.
     virtual HRESULT HostSet_I(std::shared_ptr<nolvaret::ReaderHost> host) = 0;
     // S_FALSE: the reader isn't open, or decodes in this process. The id is 0 then, and when it is broken.
@@ -70,7 +77,6 @@ struct IZHosted_I : IUnknown {
     virtual HRESULT NextPositionGet_I(double* position) = 0;
     // S_OK: it needs its server no more, since it has its last frame or its object has refused further ones.
     virtual HRESULT AtEndGet_I() = 0;
-    virtual nolvaret::StreamSignal SignalGet_I() = 0;    // also while it is being opened
     // For how long a stream has had no frame for its receiver, 100 ns.
     virtual int64_t SilenceGet_I() = 0;
     // It was opened just now or still is, and its sender has answered.

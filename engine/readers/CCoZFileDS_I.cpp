@@ -147,4 +147,9 @@ HRESULT CCoZFileDS_I::FileInOutGet(double*, double*, double* duration) {
     return S_OK;
 }
 
+StreamSignal CCoZFileDS_I::SignalGet_I() {
+    const std::shared_ptr<GraphPlayback> playback = Current();
+    return playback ? playback->Signal() : StreamSignal::Good;
+}
+
 }    // namespace nolvaret

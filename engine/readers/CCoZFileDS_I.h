@@ -6,6 +6,7 @@
 
 #include "framework/IZPropsImpl.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/ReaderHost.h"
 #include "readers/ReaderFile.h"
 
 namespace nolvaret {
@@ -14,9 +15,9 @@ class GraphPlayback;
 
 // The sink's pins are the channels of its packer, which joins them. It plays forwards only, and grabs no frames. Any
 // thread may call, a streaming thread too from inside a delivery; VFW_E_WRONG_STATE for what needs it open, or closed.
-class CCoZFileDS_I final : public ComObject<CCoZFileDS_I, ReaderFile, IZPropsImpl, IZPackerImpl> {
+class CCoZFileDS_I final : public ComObject<CCoZFileDS_I, ReaderFile, IZPropsImpl, IZPackerImpl, IZSignal_I> {
 public:
-    using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I>;
+    using Exposes = Interfaces<IZFile, IZProps, IZPacker_I, IZObject_I, IZReceiver_I, IZSignal_I>;
 
     CCoZFileDS_I();
 
@@ -35,6 +36,9 @@ public:
     HRESULT PackerClose_I() override;
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
     HRESULT PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio) override;
+
+    // ---- IZSignal_I ----
+    StreamSignal SignalGet_I() override;
 
     IUnknown* Identity() override { return ComObject::Identity(); }
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }

@@ -75,6 +75,8 @@ HRESULT GraphPlayback::Build(const std::string& path, std::stop_token abort) {
     // Its events say nothing that the frames don't.
     if (HRESULT hr = chain_.Build(path, std::make_shared<CThreadEventReceiver>(), abort); FAILED(hr)) return hr;
     seeking_ = chain_.Sink().As<IMediaSeeking>();
+    for (const ComPtr<IBaseFilter>& filter : FiltersOf(chain_.Graph().Get()))
+        if (!loaded_) loaded_ = filter.As<IZSignal_I>();
     gate_ = std::make_shared<DeliveryGate>(!chain_.IsLive());
     return seeking_ ? S_OK : E_NOINTERFACE;
 }

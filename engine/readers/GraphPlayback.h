@@ -7,6 +7,7 @@
 
 #include "foundation/SimpleThread.h"
 #include "graph/CZFileChain.h"
+#include "packer/ReaderHost.h"
 #include "readers/DeliveryGate.h"
 
 namespace nolvaret {
@@ -30,6 +31,7 @@ public:
     void SetPosition(int64_t position);
     std::optional<int64_t> Duration();
     std::string StartTimecode();    // of the file; empty without one
+    StreamSignal Signal() const { return loaded_ ? loaded_->SignalGet_I() : StreamSignal::Good; }
 
     // Nothing enters or leaves the packer any more. The owner then closes the packer, which ends the waits in there.
     void Disconnect();
@@ -48,6 +50,7 @@ private:
     // Set by Build and Connect
     CZFileChain chain_;
     ComPtr<IMediaSeeking> seeking_;
+    ComPtr<IZSignal_I> loaded_;    // of the filter that has the file
     std::shared_ptr<DeliveryGate> gate_;
     ComPtr<SinkReceiver> receiver_;
 

@@ -16,7 +16,7 @@ namespace nolvaret {
 class ZDecoderReader final
     : public ComObject<ZDecoderReader, IZPackerImpl, IZFile, IZPropsImpl, IZFormatImpl, IZHosted_I> {
 public:
-    using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat, IZHosted_I>;
+    using Exposes = Interfaces<IZPacker_I, IZObject_I, IZFile, IZProps, IZFormat, IZSignal_I, IZHosted_I>;
 
     ZDecoderReader();
     IUnknown* Identity() override { return ComObject::Identity(); }

@@ -40,6 +40,11 @@ std::string Splitter::StartTimecodeGet_I() {
     return file_ ? file_->StartTimecode() : std::string();
 }
 
+StreamSignal Splitter::SignalGet_I() {
+    Hold hold(lock_);
+    return file_ ? file_->GetDemuxer()->Signal() : StreamSignal::Good;
+}
+
 SplitterPin* Splitter::OwnPinAt(size_t index) {
     Hold hold(lock_);
     return index < pins_.size() ? &pins_[index] : nullptr;

@@ -6,18 +6,20 @@
 
 #include "family/filters/SplitterPin.h"
 #include "family/filters/SplitterRun.h"
+#include "packer/ReaderHost.h"
 
 namespace nolvaret {
 
 // Any thread may call. Only the streams of active pins are read. PCM leaves decoded, all else as packets.
-class Splitter final : public ComObject<Splitter, BaseFilter, IFileSourceFilter, IZLoadedFile_I> {
+class Splitter final : public ComObject<Splitter, BaseFilter, IFileSourceFilter, IZLoadedFile_I, IZSignal_I> {
 public:
-    using Exposes = Interfaces<IBaseFilter, IMediaFilter, IPersist, IFileSourceFilter, IZLoadedFile_I>;
+    using Exposes = Interfaces<IBaseFilter, IMediaFilter, IPersist, IFileSourceFilter, IZLoadedFile_I, IZSignal_I>;
 
     // Once; then E_UNEXPECTED. After a failure there are no pins, and another file may be tried.
     HRESULT Load(const char16_t* path, const AM_MEDIA_TYPE* type) override;
     HRESULT GetCurFile(char16_t** path, AM_MEDIA_TYPE* type) override;
     std::string StartTimecodeGet_I() override;
+    StreamSignal SignalGet_I() override;
 
     // ---- For the pins. Media times ----
     // The sink tells every pin, so only the first active one is heard. While stopped the time is only kept.

@@ -16,6 +16,7 @@
 #include "platform/filters/GraphClasses.h"
 #include "playlist/CgItems.h"
 #include "tests/decoder/StreamServer.h"
+#include "tests/graphreader/GraphTools.h"
 #include "tests/playlist/Impatience.h"
 #include "tests/playlist/PictureRuns.h"
 #include "tests/playlist/ScheduleTools.h"
@@ -416,16 +417,20 @@ TEST(HungDisk, UnderAFilmOnAirCostsOnlyWhatLiesThere) {
         const char* name;
         std::string last;
         const char *buffer, *runs;
+        const char* decoder = "ffmpeg";
     } kCases[] = {{"another one can play", good, "0.4", "0-[0-9]+ 600-604"},
                   {"the next one has been read", good, "20", "0-[0-9]+ 300-399 600-604"},
-                  {"nothing else can play", "", "0.4", "0-99 300-399"}};
-    for (const auto& [name, last, buffer, runs] : kCases) {
+                  {"nothing else can play", "", "0.4", "0-99 300-399"},
+                  {"filter graphs read them", good, "0.4", "0-[0-9]+ 600-604", "dshow"}};
+    UseFilters();
+    for (const auto& [name, last, buffer, runs, decoder] : kCases) {
         SCOPED_TRACE(name);
         OnePass list;
         list.Set("rate_control", "1");
         list.Set("object::file.check_at_add", "false");
         for (const auto& [path, ahead] : {std::pair(film, "0.4"), std::pair(next, buffer)}) {
-            const auto item = list.Add(path, std::string("read_file.max_wait=500 file.buffer_max=") + ahead);
+            const auto item =
+                list.Add(path, std::string("read_file.max_wait=500 file.buffer_max=") + ahead + " decode=" + decoder);
             item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk hangs in this one
         }
         if (!last.empty()) list.Add(last);
