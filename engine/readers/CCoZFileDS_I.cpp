@@ -8,6 +8,9 @@
 #include "foundation/Paths.h"
 #include "framework/UsageRecords.h"
 #include "graph/GraphOptions.h"
+#include "packer/TargetOptions.h"
+#include "platform/system/Waitable.h"
+#include "platform/system/WorkPool.h"
 #include "proptree/XmlReader.h"
 #include "readers/GraphPlayback.h"
 
@@ -16,6 +19,29 @@ namespace nolvaret {
 namespace {
 
 constexpr double kFarthest = 1e9;    // seconds: behind every end, with room to count on
+
+uint32_t LongestOpening(const XMLParse::XMLNodePtr& options, const std::string& path) {
+    const bool isUrl = path.find("://") != path.npos;
+    const int32_t wait = ReadOption(options, isUrl ? target_options::kOpenUrlWait : target_options::kOpenFileWait);
+    return static_cast<uint32_t>(std::max(wait, 0));
+}
+
+// On the pool, since a disk that doesn't answer keeps the thread. `close` ends the wait too.
+HRESULT BuildWithin(uint32_t milliseconds, const std::shared_ptr<GraphPlayback>& playback, const std::string& path,
+                    const std::stop_token& close) {
+    struct Building {
+        HRESULT result = E_FAIL;
+        Event isOver{Event::Manual};
+    };
+    const auto building = std::make_shared<Building>();
+    QueueWork([building, playback, path, close] {
+        building->result = ComCall([&] { return playback->Build(path, close); });
+        building->isOver.Set();
+    });
+    const std::stop_callback onClose(close, [&] { building->isOver.Set(); });
+    if (!building->isOver.Wait(milliseconds)) return Z_E_TIMEOUT;
+    return close.stop_requested() ? E_ABORT : building->result;
+}
 
 }    // namespace
 
@@ -65,7 +91,8 @@ HRESULT CCoZFileDS_I::Open(const std::string& path) {
     if (!openings_) openings_.emplace();
     const std::stop_token close = openings_->get_token();
     hold.unlock();
-    if (HRESULT hr = playback->Build(path, close); FAILED(hr)) return hr;
+    if (HRESULT hr = BuildWithin(LongestOpening(Tree().GetPropsNode(), path), playback, path, close); FAILED(hr))
+        return hr;
     Tree().Set("info::start_timecode", playback->StartTimecode());
 
     hold.lock();

@@ -127,6 +127,19 @@ TEST(HungDisk, HoldsUpNoClientForLongerThanAFilmMayOpen) {
     }
 }
 
+// The disk opens the file and doesn't read it, and a filter graph reads in this process.
+TEST(HungDisk, HoldsUpNoClientThatAddsAFilmOfAFilterGraph) {
+    UseFilters();
+    const std::string film = MakeClip({.name = "hung.mp4", .frames = 5});
+    TestList list;
+    readsHang = true;
+    EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, BStr(film), u"decode=dshow open_file.max_wait=500", nullptr, nullptr),
+              Z_E_TIMEOUT);
+    readsHang = false;
+    readsHang.notify_all();
+    WaitUntilNoGraphIsLeft(film);
+}
+
 TEST(HungDisk, TellsNothingOfAFileWhoseNameMustDo) {
     TestList list;
     list.Add("red");    // which fills the table of types
