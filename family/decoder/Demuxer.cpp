@@ -9,7 +9,6 @@
 #include <utility>
 
 #include "family/decoder/FilmEnd.h"
-#include "family/decoder/FilmList.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/Steps.h"
@@ -703,7 +702,9 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
             wasBroken_ = !stop_;
             return AVERROR_EXIT;
         }
-        const bool endsList = error < 0 && errors == 0 && !isNetwork_ && IsFilmList(*input_);
+        // One that FFmpeg has from elsewhere can't be read again.
+        const bool readsList = IsFilmList(*input_) && file_ && file_->Context();
+        const bool endsList = error < 0 && errors == 0 && readsList;
         // FFmpeg gives the disk's error too when it couldn't open the next film, and was asked once more.
         const bool losesList = endsList && IsDiskError(error);
         if (endsList && (losesList ? ReadListAgain() : GoOnBehindLost())) continue;
@@ -767,7 +768,11 @@ int Demuxer::ReadFrame(AVPacket* packet, int* streamIndex, bool mayWait) {
         *streamIndex = packet->stream_index;
         if (isDatagram_ && !input_->pb) packet->pos = -1;    // it was counted from the last datagram on
         if (packages_) packages_->Correct(*packet, *input_->streams[packet->stream_index]);
-        if (IsFilmList(*input_)) ConvertTimes(*packet, input_->streams[packet->stream_index]->time_base);
+        if (readsList) ConvertTimes(*packet, input_->streams[packet->stream_index]->time_base);
+        if (readsList && mayWait && ClosesGap(*packet)) {
+            av_packet_unref(packet);
+            continue;
+        }
         if (arrivals_) packet->pts = packet->dts = arrivals_->Next((NowMs() - calledAt_) * kMillisecond);
         // Of later streams that aren't known yet there is nothing in the info.
         if (static_cast<size_t>(*streamIndex) < progress_.size() && packet->size > 0 &&
@@ -908,8 +913,12 @@ bool Demuxer::ReadIndexAgain() {
     AVDictionary* options = MakeOptions();
     const int error = avformat_open_input(&again, input_->url, input_->iformat, &options);    // frees it on failure
     av_dict_free(&options);
-    if (error >= 0) input_.reset(again);
-    return error >= 0;
+    if (error < 0) return false;
+    // The first film of a list may be another one by now. It gives them their units.
+    for (unsigned i = 0; i < std::min(again->nb_streams, input_->nb_streams); ++i)
+        again->streams[i]->time_base = input_->streams[i]->time_base;
+    input_.reset(again);
+    return true;
 }
 
 // The packet of each stream before an error may be torn.
@@ -943,7 +952,52 @@ bool Demuxer::ReadListAgain() {
             GoBackTo(*input_, main, from + ToStreamTime(passed, input_->streams[main]->time_base));
         return true;
     }
+    return LeaveOutRestOfFilm(std::exchange(listError_.hasLeftOut, true));
+}
+
+// The others may lie on another disk. `more` of them are lost too.
+bool Demuxer::LeaveOutRestOfFilm(size_t more) {
+    const std::string list = ReadText(*file_->Context());
+    for (const int64_t end = PlayedTo(); !stop_ && !hasCommand_; ++more) {
+        const ShorterList shorter = LeaveOutRest(list, end, more);
+        if (shorter.text.empty()) return false;
+        if (GoOnWith(shorter)) return true;
+    }
     return false;
+}
+
+// Of a film that was cut short since the list was opened: FFmpeg begins the next one when it should have ended.
+bool Demuxer::ClosesGap(const AVPacket& packet) {
+    const int64_t end = PlayedTo();
+    const int64_t next = FromStreamTime(packet.pts, input_->streams[packet.stream_index]->time_base);
+    if (next <= end + kLeastOfFilm) return false;
+    const ShorterList shorter = CloseGap(ReadText(*file_->Context()), end, next);
+    // It may have lost its index too, and can't be opened then.
+    return !shorter.text.empty() && (GoOnWith(shorter) || LeaveOutRestOfFilm(0));
+}
+
+bool Demuxer::GoOnWith(const ShorterList& list) {
+    const std::string before = ReadText(*file_->Context());
+    const auto open = [&](const std::string& text) {
+        SetDeadline(ReadLimit());
+        file_->Replace(text);
+        avio_flush(file_->Context());    // else FFmpeg would find the old one in its buffer
+        return ReadIndexAgain();
+    };
+    const int main = Info()->streams[readingMain_].index;
+    for (Progress& line : progress_) line.known = kNoTime;
+    if (open(list.text) && GoBackTo(*input_, main, ToStreamTime(list.next + kEarly, input_->streams[main]->time_base)))
+        return true;
+    open(before);
+    return false;
+}
+
+// What was read of a list is shown or heard up to then.
+int64_t Demuxer::PlayedTo() const {
+    Hold hold(lock_);
+    int64_t end = soughtTo_ == kNoTime ? 0 : soughtTo_ - kEarly;
+    for (const Queue& queue : queues_) end = std::max(end, queue.shownTo);
+    return end;
 }
 
 // FFmpeg ends a list at a film that it can't open: one that was deleted or damaged since the opening.

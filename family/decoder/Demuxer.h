@@ -17,6 +17,7 @@
 #include "family/decoder/FeedInput.h"
 #include "family/decoder/FileInput.h"
 #include "family/decoder/FilmFragments.h"
+#include "family/decoder/FilmList.h"
 #include "family/decoder/FilmParts.h"
 #include "family/decoder/LateStreams.h"
 #include "family/decoder/LossFilter.h"
@@ -172,9 +173,10 @@ private:
     };
     // Of the disk, while the films of a list were read.
     struct ListError {
-        int64_t at = kNoTime;    // how far the main stream was read, in its own time
-        int64_t since = 0;       // ms
-        int tries = 0;           // that could open the list
+        int64_t at = kNoTime;       // how far the main stream was read, in its own time
+        int64_t since = 0;          // ms
+        int tries = 0;              // that could open the list
+        bool hasLeftOut = false;    // what lay there first
     };
     enum class Search { Found, TooLate, Ended, Cancelled };
 
@@ -213,6 +215,10 @@ private:
     bool GoOnBehindLost();
     void TakeBackLast();
     bool ReadListAgain();
+    bool LeaveOutRestOfFilm(size_t more);
+    bool ClosesGap(const AVPacket& packet);
+    bool GoOnWith(const ShorterList& list);
+    int64_t PlayedTo() const;
     int64_t ResumeByte() const;
     bool CameBefore(const AVPacket& packet, int streamIndex);
     bool IsBehindHole(int64_t time, int64_t byte) const;

@@ -21,6 +21,8 @@ namespace nolvaret {
 namespace {
 
 constexpr const char* kTimeBase = "time_base_";    // of a stream, whose index follows
+constexpr const char* kDuration = "duration";
+constexpr const char* kLength = "#length";    // of the film itself: the list may show its end for longer
 
 struct Times {
     int64_t start = 0, end = 0;    // 100 ns, in the film's own time
@@ -30,8 +32,12 @@ struct Times {
 
 struct ListedFilm {
     std::string name, lines;    // all that the list tells of it; no name: what stands before the first film
-    int64_t in = kNoTime, out = kNoTime, duration = kNoTime;
+    int64_t in = kNoTime, out = kNoTime, duration = kNoTime, length = kNoTime;
     bool isLost = false;
+
+    void Tell(const char* keyword, int64_t time) {    // the last one counts
+        lines += keyword + (" " + std::to_string(std::max<int64_t>(0, time) / 10)) + "us\n";
+    }
 };
 
 // None: it is a list itself, or that took too long.
@@ -96,7 +102,8 @@ std::vector<ListedFilm> ParseList(const std::string& list) {
         if (keyword == "file") films.push_back({.name = TakeWord(&rest), .lines = {}});
         if (keyword == "inpoint") films.back().in = ParseTime(TakeWord(&rest));
         if (keyword == "outpoint") films.back().out = ParseTime(TakeWord(&rest));
-        if (keyword == "duration") films.back().duration = ParseTime(TakeWord(&rest));
+        if (keyword == kDuration) films.back().duration = ParseTime(TakeWord(&rest));
+        if (keyword == kLength) films.back().length = ParseTime(TakeWord(&rest));
     }
     return films;
 }
@@ -125,10 +132,10 @@ std::string CompleteList(const std::string& list, const std::string& path, const
         if (film.isLost) continue;
         if (bases.empty()) bases = times->bases;
         film.lines += TellBases(times->bases, bases);
-        if (film.duration != kNoTime) continue;
         const int64_t from = film.in == kNoTime ? times->start : film.in;
         const int64_t to = film.out == kNoTime ? times->end : film.out;
-        film.lines += "duration " + std::to_string(std::max<int64_t>(0, to - from) / 10) + "us\n";
+        film.Tell(kLength, to - from);
+        if (film.duration == kNoTime) film.Tell(kDuration, to - from);
     }
     const bool isAnyThere = std::ranges::any_of(films, [](auto& film) { return !film.name.empty() && !film.isLost; });
     return isAnyThere ? WithoutLost(films) : list;    // FFmpeg tells what is wrong with it
@@ -147,6 +154,49 @@ std::string LeaveOutLost(const std::string& list, const std::string& path, int64
         start += std::max<int64_t>(0, film.duration);
     }
     return WithoutLost(films);
+}
+
+// FFmpeg opens the first film of a list whatever it is to play, and others where it goes to. So another one stands for
+// what is lost, with nothing of its own.
+ShorterList LeaveOutRest(const std::string& list, int64_t time, size_t more) {
+    std::vector<ListedFilm> films = ParseList(list);
+    const auto standIn = [](const ListedFilm& other, int64_t length) {
+        ListedFilm film{.name = other.name, .lines = other.lines.substr(0, other.lines.find('\n') + 1)};
+        film.Tell("outpoint", 0);
+        film.Tell(kLength, length);
+        film.Tell(kDuration, length);
+        return film;
+    };
+    int64_t start = 0;
+    size_t next = 1;
+    for (; next < films.size() && start < time - kLeastOfFilm; ++next)
+        start += std::max<int64_t>(0, films[next].duration);
+    const size_t found = next + more;
+    if (found > films.size()) return {};
+    if (found == films.size()) films.push_back(standIn(films[1], 0));    // the list ends there
+    if (start > time + kLeastOfFilm) {
+        films[next - 1] = standIn(films[found], films[next - 1].duration - (start - time));
+        start = time;
+    }
+    films.erase(films.begin() + int64_t(next), films.begin() + int64_t(found));
+    return {WithoutLost(films), start};
+}
+
+ShorterList CloseGap(const std::string& list, int64_t from, int64_t to) {
+    std::vector<ListedFilm> films = ParseList(list);
+    int64_t start = 0;
+    for (auto film = films.begin() + 1; film != films.end(); ++film) {
+        const int64_t end = start + std::max<int64_t>(0, film->duration);
+        if (end > from + kLeastOfFilm) {
+            const int64_t lost = start + film->length - std::max(from, start);
+            if (film->length == kNoTime || lost < kLeastOfFilm || end > to + kMillisecond) return {};
+            film->Tell(kLength, film->length - lost);
+            film->Tell(kDuration, film->duration - lost);
+            return {WithoutLost(films), end - lost};
+        }
+        start = end;
+    }
+    return {};
 }
 
 bool JoinsFilms(AVIOContext& file) {

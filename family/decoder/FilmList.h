@@ -15,6 +15,20 @@ std::string CompleteList(const std::string& list, const std::string& path, const
 std::string LeaveOutLost(const std::string& list, const std::string& path, int64_t time,
                          const AVIOInterruptCB& cancelled);
 
+inline constexpr int64_t kLeastOfFilm = 100 * kMillisecond;    // less isn't missed at its end
+
+// A list in which a film ends early, and the next one begins then. No text: there is none.
+struct ShorterList {
+    std::string text;
+    int64_t next = kNoTime;    // when that begins, 100 ns from the list's start
+};
+
+// A complete list without the rest of the film that was read up to that time, and without so many behind it.
+ShorterList LeaveOutRest(const std::string& list, int64_t time, size_t more);
+
+// A complete list without the time between these, if the film there has ended before its length.
+ShorterList CloseGap(const std::string& list, int64_t from, int64_t to);
+
 // Whether a file is such a list.
 bool JoinsFilms(AVIOContext& file);
 

@@ -33,6 +33,7 @@ std::atomic<bool> hangs{false};        // the disk with the files that are calle
 std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
 std::atomic<bool> areZeros{false};     // these, or random
 std::atomic<int> listErrors{0};        // so many come next, of the films that a list names
+std::atomic<int> lostFilm{-1};         // of these: the one with that number can't be read any more
 std::atomic<int64_t> badSector{-1};    // of the files that are called "sector": this byte and those behind it
 std::atomic<int64_t> badBytes{4096};
 std::atomic<int> errorTime{0}, errorsOfSector{0};    // each takes so long (ms), and there were so many
@@ -66,10 +67,11 @@ extern "C" __attribute__((visibility("default"))) int fstat(int file, struct sta
 // As FFmpeg reads the files that it opens itself.
 extern "C" __attribute__((visibility("default"))) ssize_t read(int file, void* bytes, size_t size) {
     std::error_code error;
-    if (listErrors > 0 &&
-        std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file), error).native().find("listed") !=
-            std::string::npos) {
-        --listErrors;
+    const std::string link = "/proc/self/fd/" + std::to_string(file);
+    const std::string path = listErrors > 0 || lostFilm >= 0 ? std::filesystem::read_symlink(link, error) : "";
+    const bool isLost = lostFilm >= 0 && path.find("listed" + std::to_string(lostFilm)) != path.npos;
+    if (isLost || (listErrors > 0 && path.find("listed") != path.npos)) {
+        if (!isLost) --listErrors;
         errno = EIO;
         return -1;
     }
@@ -1032,6 +1034,49 @@ TEST(Media, AReadErrorThatPassesCostsNothingOfFilmsInAList) {
         }
         EXPECT_TRUE(sound[0] == sound[1]);
         EXPECT_EQ(listErrors.exchange(0), 0);
+    }
+}
+
+TEST(Media, AFilmOfAListThatIsLostOnAirCostsOnlyItsRest) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads them";
+    const struct {
+        const char* name;
+        int lost;
+        bool isCutShort;    // else its disk fails
+        const char* types[3];
+    } cases[] = {{"its disk fails", 1, false, {"ts", "ts", "ts"}},
+                 {"the first one, whose units the list has", 0, false, {"mp4", "mov", "mkv"}},
+                 {"cut short", 1, true, {"mkv", "mkv", "mkv"}},
+                 {"cut short, and its index is whole", 0, true, {"mov", "mov", "mov"}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::string list = "ffconcat version 1.0\n", films[3];
+        for (int i = 0; i < 3; ++i) {
+            const std::string name = "listed" + std::to_string(i) + "." + c.types[i];
+            const char* video = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M";
+            const char* units = c.types[i] == std::string_view("mov") ? "-video_track_timescale 90000" : "";
+            const Clip film{.name = name, .firstNumber = 100 * i, .video = video, .more = units};
+            films[i] = MakeFile(name, ReadWholeFile(MakeClip(film)));
+            list += "file " + std::filesystem::path(films[i]).filename().string() + "\n";
+        }
+        Player player(MakeFile("lost.ffconcat", list), "file.buffer_max=0.2 read_file.max_wait=100");
+        player.receiver->onFrame = [&](const Taken& frame) {
+            if (frame.number != 100 * c.lost + 10) return S_OK;
+            if (c.isCutShort)
+                std::filesystem::resize_file(films[c.lost], std::filesystem::file_size(films[c.lost]) / 2);
+            else
+                lostFilm = c.lost;
+            return S_OK;
+        };
+        std::vector<int> want, others;
+        for (int i = 0; i < 300; ++i)
+            if (i / 100 != c.lost) want.push_back(i);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        for (const Taken& taken : frames)
+            if (taken.number >= 0 && taken.number / 100 != c.lost) others.push_back(taken.number);
+        EXPECT_LT(frames.size(), 280);    // else its last picture stood for the rest of its time
+        lostFilm = -1;
+        EXPECT_EQ(others, want);
     }
 }
 

@@ -144,6 +144,16 @@ TEST(Stream, AFileGoesOnWhereItsServerStopped) {
     }
 }
 
+TEST(Stream, FilmsThatTheListOfAServerNamesPlayToTheirEnd) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "named.mkv"}));
+    const std::string list = "ffconcat version 1.0\nfile film.mkv\nduration 4\nfile film.mkv\nduration 4\n";
+    Server server("", true, [&](const std::string& request) {
+        const std::string& body = request.find("/film.mkv") == request.npos ? list : film;
+        return "HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    });
+    EXPECT_EQ(Player(server.Url("http") + "/list").PlayToEnd().size(), 200);
+}
+
 // Each server sends it from its beginning only. What comes at once isn't dropped to stay current.
 TEST(Stream, AFileFromASimpleServerWaitsForItsReceiver) {
     const std::string video = "-c:v libx264 -preset ultrafast -g 25";
