@@ -233,7 +233,8 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     }
     const bool isLacking = !successor;
     // The picture that a pause holds stays there: what can't show it again waits for the end of that.
-    const bool showsOther = isLacking || place != position || file_.IsStreamTarget();
+    const bool isCutShort = place && direction > 0 && hosted->IsRewritten_I() && EndsBefore(successor, *place);
+    const bool showsOther = isLacking || isCutShort || place != position || file_.IsStreamTarget();
     if (showsOther && file_.StandsInPause()) {
         nextTry_ = Clock::now() + (isLacking ? kTryAgain : std::chrono::milliseconds());
         if (isLacking) return false;
@@ -247,7 +248,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         place = position;
         successor = OpenRed();
     }
-    if (!successor || (*place != position && IsBeyondEnd(*place, direction))) {
+    if (!successor || isCutShort || (*place != position && IsBeyondEnd(*place, direction))) {
         endsOnAir_ = broken.As<IZLink_I>();
         return false;
     }
@@ -297,6 +298,12 @@ std::optional<double> CCoZFile::WatchDog::PendingPosition(IZHosted_I& reader) {
     double position;
     if (reader.PendingPositionGet_I(&position) != S_OK) return std::nullopt;
     return position >= 0 ? position : file_.rate_ < 0 ? file_.options_->duration.Get() : 0.0;
+}
+
+bool CCoZFile::WatchDog::EndsBefore(const ComPtr<IZPacker_I>& successor, double place) {
+    const auto film = successor.As<IZFile>();
+    double length = 0;
+    return film && SUCCEEDED(film->FileInOutGet(nullptr, nullptr, &length)) && length > 0 && place >= length;
 }
 
 bool CCoZFile::WatchDog::IsBeyondEnd(double place, double direction) {

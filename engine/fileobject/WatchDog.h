@@ -54,6 +54,7 @@ private:
     bool StandsIn(const ComPtr<IZPacker_I>& reader);
     void TryFilmAgain(const ComPtr<IZPacker_I>& red);
     std::optional<double> PendingPosition(IZHosted_I& reader);
+    static bool EndsBefore(const ComPtr<IZPacker_I>& successor, double place);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();
     void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double jump);

@@ -213,22 +213,27 @@ TEST(ReplacedFile, GoesOnOnAirWhereTheOldOneIsOverwritten) {
     Clip film{.name = "old.mp4", .frames = 150, .more = "-movflags +faststart"};
     film.video += " -b:v 6M -maxrate 6M -bufsize 2M -x264-params nal-hrd=cbr:filler=1";    // isn't read at once
     const std::string path = MakeFile("show.mp4", ReadWholeFile(MakeClip(film)));
-    film.name = "longer.mp4";
-    film.frames = 175;
+    const std::string old = ReadWholeFile(path);
     film.firstNumber = 200;
-    const std::string renewed = ReadWholeFile(MakeClip(film));
-    PlayedList list;
-    list.Add(path);
-    list.Add(LongFilm(), Pictures(0, 4));
-    ASSERT_EQ(list.Start(), S_OK);
-    list.WaitForPicture(10);
-    std::ofstream(path, std::ios::binary) << renewed;
-    list.record.WaitForEvent("EOL");
-    int last = 0;
-    for (const Record::Entry& frame : list.record.Frames())
-        if (frame.number < 200) last = std::max(last, frame.number);
-    EXPECT_LT(last, 149);
-    EXPECT_EQ(list.Runs(), "0-" + std::to_string(last) + " " + std::to_string(last + 201) + "-374 0-4");
+    for (const int frames : {175, 5}) {
+        film.name = "renewed" + std::to_string(frames) + ".mp4";
+        film.frames = frames;
+        const std::string renewed = ReadWholeFile(MakeClip(film));
+        PutFile(path, old);
+        PlayedList list;
+        list.Add(path);
+        list.Add(LongFilm(), Pictures(0, 4));
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(10);
+        std::ofstream(path, std::ios::binary) << renewed;
+        list.record.WaitForEvent("EOL");
+        int last = 0;
+        for (const Record::Entry& frame : list.record.Frames())
+            if (frame.number < 200) last = std::max(last, frame.number);
+        EXPECT_LT(last, 149);
+        const std::string rest = frames == 5 ? "" : " " + std::to_string(last + 201) + "-374";    // it's over by then
+        EXPECT_EQ(list.Runs(), "0-" + std::to_string(last) + rest + " 0-4");
+    }
 }
 
 TEST(ReplacedFile, IsOverWhereTheOldOneWasLeftBehindItsEnd) {
