@@ -15,6 +15,7 @@
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
+#include "foundation/SourceTime.h"
 #include "foundation/TimeStats.h"
 #include "framework/VideoGeometry.h"
 #include "output/BoundPictureOptions.h"
@@ -25,6 +26,7 @@
 #include "output/OutputOptions.h"
 #include "output/SoundBlocks.h"
 #include "packer/IZPackerImpl.h"
+#include "packer/Passage.h"
 #include "packer/ReceiverAnswer.h"
 #include "platform/system/Thread.h"
 #include "proptree/PropertyTree.h"
@@ -91,6 +93,8 @@ private:
         bool isHeld = false;      // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
 
+        // An item with a speed of its own has converted the frame before.
+        Z_TIME TimeInFilm() const { return SourceTimeOf(frame).value_or(time); }
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
         bool HasSound() const { return audio && audioBytes > kTooFewBytes && AudioPropsIsValid(&props.audProps); }
     };
@@ -126,7 +130,7 @@ private:
     bool EndsEarly(const Input& input);
     HRESULT PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture, bool isComplete,
                            Clock::time_point budget);
-    HRESULT Release(Mode mode);
+    HRESULT Release(Mode mode, const Z_TIME* next = nullptr);
     HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
     HRESULT WaitTaken(const Input& input, const OutputFeeder::Deadline& until = {});
     HRESULT MakePicture(const Input& input, const FramePlanner::Job& planned, AVConvertContext* next);
@@ -166,6 +170,7 @@ private:
     FramePlanner planner_;
     CaptionQueue captions_;
     int64_t waitsFor_ = kNoTime;               // the end of the last output frame, if inputs of its time are missing
+    Z_TIME lastPut_{};                         // of the input that gave it
     std::unique_ptr<KeptInput> firstField_;    // gives the first field of the next output frame
     GeometryCache lastConverted_;              // what the feeder's picture was made of
 
@@ -334,7 +339,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;
     if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
-        hr = Release(input.mode);
+        hr = Release(input.mode, &input.time);
     if (!input.HasPicture()) {
         hr = RepeatLastPicture(input, budget);
     } else if (!plan.jobs.empty() || plan.keepsInput) {
@@ -368,11 +373,17 @@ void CActiveAVConverter::State::FollowRate(const Input& input) {
     planner_.Reset();
 }
 
-// The frame that waits for the rest of its time has it, or won't get it. S_FALSE: none waits.
-HRESULT CActiveAVConverter::State::Release(Mode mode) {
+// The frame that waits for the rest of its time has it, or won't get it. next: of the input that is on its way behind
+// it. S_FALSE: none waits.
+HRESULT CActiveAVConverter::State::Release(Mode mode, const Z_TIME* next) {
     waitsFor_ = kNoTime;
     if (!feeder->Release()) return S_FALSE;
-    return mode == Mode::Direct ? feeder->SendNext() : S_OK;
+    if (mode != Mode::Direct) return S_OK;
+    if (!next) return feeder->SendNext();
+    // A pause of the list may hold it.
+    Passage::TellHeldBefore(next->rtStartTime - lastPut_.rtStartTime, lastPut_.rtEndTime - lastPut_.rtStartTime);
+    const HRESULT hr = feeder->SendNext();
+    return Passage::TellFollows() ? hr : E_ABORT;
 }
 
 void CActiveAVConverter::State::FinishBeforeMix() {
@@ -488,8 +499,8 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
         return E_ABORT;
     }
     next.time = job.time;
-    next.sourceTime = input.time;
-    next.isAtSpeed = input.rate != 1;
+    next.sourceTime = input.TimeInFilm();
+    next.isAtSpeed = input.rate != 1 || HasMark(input.frame, kAtSpeedTag);
     next.isFeed = input.isFeed;
     next.standsIn = input.standsIn;
     next.isNews = HasMark(input.frame, kNewsTag);
@@ -498,6 +509,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     next.sender = input.sender;
     next.captions = captions_.Take();
     if (!isComplete) waitsFor_ = job.time.rtEndTime;
+    lastPut_ = input.time;
     const HRESULT hr = feeder->Put(std::move(next), isComplete);
     const OnAir shows = job.picture == Picture::SecondField ? OnAir::SecondField : OnAir::FirstField;
     if (FAILED(hr)) return hr;
@@ -634,8 +646,9 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
-        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse)) {
-            frame->FrameDataSet(kSourceTimeTag, sizeof input.time, &input.time);
+        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse) || HasMark(input.frame, kAtSpeedTag)) {
+            const Z_TIME inFilm = input.TimeInFilm();
+            frame->FrameDataSet(kSourceTimeTag, sizeof inFilm, &inFilm);
             SetMark(frame.Get(), kAtSpeedTag);
         }
         SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));

@@ -18,6 +18,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/RefTime.h"
+#include "foundation/SourceTime.h"
 #include "output/ConverterPicture.h"
 #include "output/Corrections.h"
 #include "output/FrameTimes.h"
@@ -66,8 +67,11 @@ public:
         return true;
     }
 
-    // Of the picture, or of the field that stands.
-    int64_t Start() const { return TimeOfRepeat().rtStartTime; }
+    // Of the picture, or of the field that stands. In its film: an item with a speed of its own has converted the time.
+    int64_t Start() const {
+        const int64_t own = content_.time.rtStartTime;
+        return TimeOfRepeat().rtStartTime - own + SourceTimeOf(frame_).value_or(content_.time).rtStartTime;
+    }
 
     // A frame that comes again because it looks different now goes on where it stood.
     HeldPicture Place() const { return {content_.time.rtStartTime, isOnSecondField_, backwards_}; }

@@ -475,6 +475,52 @@ TEST(Operator, TheRateOfAListCountsOnceInAnItemThatConverts) {
     EXPECT_NEAR(list.record.Frames().size(), 50, 2);
 }
 
+// It gives its frames other times than they have in the film, and the list converts them once more.
+TEST(Operator, AnItemWithItsOwnRateKeepsItsPlace) {
+    for (const auto& [own, rate, output] :
+         {std::tuple(0.5, 1, 50), {0.5, -1, 50}, {2.0, 1, 50}, {2.0, 1, 25}, {2.0, -1, 25}}) {
+        SCOPED_TRACE(testing::Message() << own << " in a list at " << rate << " with " << output);
+        Operator list;
+        list.ConvertTo(output);
+        const ComPtr<IZItem> film = list.Add(LongFilm());
+        film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+        ASSERT_EQ(film.As<IZFile>()->FileRateSet(own), S_OK);
+        list.file->FileRateSet(rate);
+        list.listener->onFrame = [&, shown = 0](const Record::Entry&) mutable {
+            if (++shown == 30) std::async(std::launch::async, [&] { list.file->FilePlayPause(0); }).get();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(31);
+        const int held = list.Held();
+        double position = 0;
+        list.file->FilePosGet(&position);
+        EXPECT_NEAR(position * 25, held, 1);
+
+        const auto leads = [&](int way, const std::function<void()>& act) {
+            const int from = list.Held();
+            const size_t before = list.record.Frames().size();
+            act();
+            list.record.WaitUntil([&](auto& entries) { return entries.back().number != from; });
+            const std::vector<Record::Entry> frames = list.record.Frames();
+            for (size_t i = before; i < frames.size(); ++i) {
+                const int steps = (frames[i].number - from) * way;
+                EXPECT_TRUE(steps >= 0 && steps <= 8) << frames[i].number << " from " << from;
+            }
+        };
+        const auto step = [&] {
+            for (int i = 0; i < 4; ++i) list.file->FilePlayPause(0);
+        };
+        const int way = rate > 0 ? 1 : -1;
+        leads(way, [&] { step(), list.file->FileRateSet(-rate); });    // some are still to be shown
+        leads(-way, step);
+        leads(way, [&] {
+            list.file->FileRateSet(rate);
+            list.record.WaitForFrames(list.record.Frames().size() + 5);    // it stands
+            step();
+        });
+    }
+}
+
 // At high speed a picture stands for many, in the next film too.
 TEST(Operator, NormalSpeedBehindAPauseLeavesOutNoPicture) {
     Operator list;
