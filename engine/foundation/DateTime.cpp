@@ -159,13 +159,6 @@ Z_DATETIME ToLocal(const Z_DATETIME& time, std::chrono::minutes zone, std::optio
     return local;
 }
 
-// A time of day becomes the one nearest to now.
-int64_t WithDate(int64_t time) {
-    if (time >= 2 * kDay) return time;
-    const int64_t earliest = GetLocalFileTime() - kDay / 2;
-    return earliest + ((time - earliest) % kDay + kDay) % kDay;
-}
-
 }    // namespace
 
 Z_DATETIME ParseTimeValueText(std::string_view text, bool timeOnly) {
@@ -261,6 +254,12 @@ int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now) {
 
 int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now) {
     return IsTimeOfDay(time) ? SinceMidnight(time) : ScheduleTimeToFileTime(time, now);
+}
+
+int64_t WithDate(int64_t time) {
+    if (time >= 2 * kDay) return time;
+    const int64_t earliest = GetLocalFileTime() - kDay / 2;
+    return earliest + ((time - earliest) % kDay + kDay) % kDay;
 }
 
 int64_t ClockTimeAfter(int64_t time, int64_t elapsed, bool isSecond) {

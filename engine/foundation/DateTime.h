@@ -35,6 +35,7 @@ int64_t ScheduleTimeToFileTime(const Z_DATETIME& time, int64_t now);
 // The same, but a time of day stays one: it counts from midnight.
 int64_t DateTimeToFileTime(const Z_DATETIME& time, int64_t now = GetLocalFileTime());
 bool IsTimeOfDay(const Z_DATETIME& time);
+int64_t WithDate(int64_t time);    // a time of day becomes the one nearest to now
 
 // Summer time may begin or end between two moments. What the clock shows so long after it has shown `time`; a time of
 // day is the one nearest to now. isSecond: of an hour that comes twice the second one is meant.

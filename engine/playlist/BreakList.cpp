@@ -174,6 +174,7 @@ bool BreakList::FollowShift(int64_t shift) {
     Hold hold(lock_);
     const int64_t by = shift - std::exchange(shift_, shift);
     if (by == 0 || !window_) return window_.has_value();
+    movedInPass_ += by;
     const auto follow = [by](int64_t& time) { time += time == kFirst || time == kLast ? 0 : by; };
     follow(window_->cursor);
     if (!isOver_) follow(window_->reach);
@@ -217,6 +218,17 @@ int64_t BreakList::TimeBefore(int64_t mediaTime, bool isFrame) const {
     const int64_t first = isFrame ? FirstOf(mediaTime) : mediaTime - kSameTime;
     const auto ahead = std::ranges::lower_bound(entries_, first, {}, &Entry::key);
     return ahead == entries_.end() ? duration_ : ahead->playPosition - (ahead->key - range_.in);
+}
+
+int64_t BreakList::PassedOver() const {
+    Hold hold(lock_);
+    if (!window_) return 0;
+    int64_t time = movedInPass_;
+    for (const Entry& entry : entries_) {
+        const bool isBehind = (entry.key < window_->cursor) == forward_;
+        if (isBehind && !entry.wasPassed && !entry.isAwaited && entry.item != playing_) time += entry.Share();
+    }
+    return time;
 }
 
 BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward) const {
@@ -282,7 +294,7 @@ void BreakList::Rewind() {
     MarkPassed(kFirst, true);
     window_.reset();
     expected_.reset();
-    unseen_ = unsorted_ = 0;
+    unseen_ = unsorted_ = movedInPass_ = 0;
     isOver_ = false;
 }
 

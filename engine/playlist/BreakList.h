@@ -90,6 +90,10 @@ public:
     // What the breaks before this media time add to it. isFrame: those at the in point have played too.
     int64_t TimeBefore(int64_t mediaTime, bool isFrame) const;
 
+    // What has come behind the item's place in this pass, and so takes no time there: breaks, and what moves the
+    // pictures of a nested list.
+    int64_t PassedOver() const;
+
     // A play time, resolved: in the item itself, or in one of its breaks.
     struct PlayPoint {
         bool isStart = false;    // of a pass
@@ -183,6 +187,7 @@ private:
     std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies
     bool forward_ GUARDED_BY(lock_) = true;                // as of the last frame or position
     int64_t shift_ GUARDED_BY(lock_) = 0;                  // that was followed
+    int64_t movedInPass_ GUARDED_BY(lock_) = 0;            // of that since the pass began
     int64_t unseen_ GUARDED_BY(lock_) = 0;                 // what the frames that come don't show yet
     int64_t unsorted_ GUARDED_BY(lock_) = 0;               // since the last ResortBreak
     bool isOver_ GUARDED_BY(lock_) = false;

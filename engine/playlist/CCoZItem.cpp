@@ -687,7 +687,9 @@ HRESULT CCoZItem::ItemStartTimeSet(const Z_DATETIME* start, eZStartType type) {
 HRESULT CCoZItem::ItemTimesGet(Z_DATETIME* start, Z_DATETIME* stop, eZStartType* type) {
     return ComCall([&] {
         if (start) *start = FileTimeToDateTime(times_->StartOnClock());
-        if (stop) *stop = FileTimeToDateTime(times_->EndOnClock(TimeOnAir()));
+        const bool hasLeader = times_->start.ItsLeader().time != kNoTime;    // else these are places in the list
+        const int64_t length = TimeOnAir() - (hasLeader ? Breaks().PassedOver() : 0);
+        if (stop) *stop = FileTimeToDateTime(times_->EndOnClock(length));
         if (type) *type = times_->start.Get().type;
         return S_OK;
     });

@@ -32,8 +32,10 @@ void ItemList::SetCurrent(Item item) {
     Replace(current_, item);
     if (left == item) return;
     origin_ = OriginOf(item);
+    kept_ = item.Get();
     RecountSkipped(left);
     RecountSkipped(item);
+    if (item && IndexOf(item) < IndexOf(left)) CountPassed();
 }
 
 ItemList::Item ItemList::At(int32_t index) const { return index >= 0 && index < Count() ? items_[index] : Item(); }
@@ -73,6 +75,11 @@ void ItemList::Insert(int32_t position, Item item) {
 }
 
 void ItemList::Remove(int32_t index) {
+    if (items_[index].Get() == kept_) {
+        const ItemStartTime& start = times_[index]->start;
+        kept_ = At(index + 1).Get();
+        if (kept_) times_[index + 1]->start.Follow(start.Followed(), start.ItsLeader());
+    }
     MarkRemoved(items_[index]);
     times_.erase(times_.begin() + index);
     items_.erase(items_.begin() + index);
@@ -104,6 +111,7 @@ void ItemList::Clear() {
     for (const Item& item : items_) MarkRemoved(item);
     times_.clear();
     items_.clear();
+    isUnderWay_ = false;
     duration_ = 0;
     firstSpecified_ = kNone;
 }
@@ -250,12 +258,27 @@ void ItemList::RecountSkipped(const Item& item) {
 }
 
 void ItemList::SetPlaying(bool plays) {
+    if (plays) isUnderWay_ = true;
     if (plays_.exchange(plays) != plays) RecountSkipped(Current());
 }
 
 void ItemList::EndCurrent() {
     isOver_ = true;
     RecountSkipped(Current());
+}
+
+void ItemList::EndPass() {
+    isUnderWay_ = false;
+    CountPassed();
+}
+
+// The list comes again to what has changed behind it.
+void ItemList::CountPassed() {
+    ListHold hold(locks_, LockMode::Write, "CountPassed");
+    if (!hold || firstSpecified_ == kNone) return;
+    const CCoZItem* kept = std::exchange(kept_, nullptr);
+    ListChanged(nullptr, false);
+    kept_ = kept;
 }
 
 int64_t ItemList::DurationAt(int32_t index) const {
@@ -322,7 +345,8 @@ int64_t ItemList::EndTime(int64_t begin, int64_t end) const {
 
 // From the start of this entry to its end.
 void ItemList::PassEntry(int32_t index, int64_t* time, int64_t* waits, int64_t* begin) const {
-    const int64_t length = PartOnAir(index, times_[index]->offset, INT64_MAX, begin);
+    int64_t length = PartOnAir(index, times_[index]->offset, INT64_MAX, begin);
+    if (HasComeTo(index)) length -= items_[index]->Breaks().PassedOver();
     const int64_t left = times_[index]->TimeFrom(*time, length);
     *waits += std::max<int64_t>(left - length, 0);
     *time += left;
@@ -379,6 +403,12 @@ bool ItemList::IsTimeKnown(int32_t index) const {
     return false;
 }
 
+// In this pass. Not while it is ahead of the start time from which the entry counts, since it comes there again then.
+bool ItemList::HasComeTo(int32_t index) const {
+    return isUnderWay_ && index >= firstSpecified_ && items_[index].Get() == kept_ &&
+           WithDate(times_[index]->start.OnClock(0)) < scheduler_.Time() + kMoment;
+}
+
 // Each item starts when the one before it ends, unless it has a time of its own. With thousands of items this loop is
 // what an edit costs: it takes no lock, and touches only the EntryTimes.
 void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders) {
@@ -415,6 +445,8 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             waits = 0;
             begin = InPoint();
             isKnown = true;
+        } else if (HasComeTo(index) && times.start.ItsLeader() == leaderTime) {
+            time = times.start.Followed();    // whatever changes behind the list takes no time before the next pass
         }
         times.waits = waits;
         const bool hasMoved = times.start.Follow(time, leaderTime) != time;

@@ -76,6 +76,7 @@ public:
     void ListChanged(const Item& from, bool jumped);
     void SetPlaying(bool plays);    // what is on air counts until it ends, also when it is to be skipped
     void EndCurrent();
+    void EndPass();                                   // the next start begins another one
     int64_t Duration() const { return duration_; }    // of one pass, in 100 ns
     // How long it takes to play that part of a pass, with the items' own rates and without what its commands skip.
     int64_t TimeOnAir(int64_t begin, int64_t length, int32_t firstIndex = 0) const;
@@ -124,6 +125,8 @@ private:
     bool Counts(const Item& item) const;
     void RecountSkipped(const Item& item);
     void UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLeaders);
+    bool HasComeTo(int32_t index) const;
+    void CountPassed();
     void Reschedule(const Item& item, bool led);
     void CountShift();
 
@@ -138,6 +141,8 @@ private:
     int32_t firstSpecified_ = kNone;    // the first entry that has a start time or holds one: see EntryTimes::AsLeader
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true}, plays_{false}, isOver_{false};
+    std::atomic<bool> isUnderWay_{false};    // a pass, in which the list may also wait or have been stopped
+    const CCoZItem* kept_ = nullptr;         // the entry on air, or that in the place of one that was removed
     std::atomic<int64_t> duration_{0};
     std::atomic<bool> jumped_{false};
     std::atomic<int64_t> shift_{0};

@@ -36,6 +36,8 @@ public:
     struct Leader {
         int64_t time = kNoTime;
         bool isSecond = false;    // see ClockTimeAfter
+
+        bool operator==(const Leader&) const = default;
     };
     Leader AsLeader() const { return {Get().time, isSecond_}; }
 

@@ -330,6 +330,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
         if (last) last->MarkLeft(false);    // a start comes to its end again
         const Item background = list_.play.StartBackground(nullptr);
         list_.play.MarkEnded();
+        list_.items.EndPass();
         list_.owner.SetListState(eZS_Stopped);
         list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
         if (list_.IsPlaying()) return S_OK;    // a handler has started the list again

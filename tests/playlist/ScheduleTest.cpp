@@ -2812,6 +2812,79 @@ TEST_F(Schedule, AnAutomaticItemFollowsAtOnceBehindWhatTheInPointHasLeftOut) {
     }
 }
 
+// None of that plays before the next pass, so only there it takes time.
+TEST_F(Schedule, AnAutomaticItemFollowsAtOnceWhateverChangesBehindTheListsPlace) {
+    struct Programme : ScheduledPass {
+        ComPtr<IZItem> first = AddPictures(0, 10), second, third;
+    };
+    static constexpr auto insert = [](const ComPtr<IZPlaylist>& list) {
+        int32_t index = 1;
+        list->PlaylistAdd(nullptr, u"red", u"out=4", &index, nullptr);
+    };
+    static constexpr auto addAdvert = [](const ComPtr<IZItem>& item) {
+        item.As<IZBreaks>()->BreaksAdd(0.04, nullptr, u"red", u"out=4", nullptr);
+    };
+    const struct {
+        const char* name;
+        void (*change)(Programme&);
+        const char *time = "13:00:02.800", *nextPass = "13:00:06.800";
+        bool isNested = false;
+    } cases[] = {{"a new film", [](Programme& list) { insert(list.playlist); }},
+                 {"a film that is moved", [](Programme& list) { list.playlist->PlaylistReorder(3, -2); }},
+                 {"a longer film", [](Programme& list) { list.first.As<IZFile>()->FileInOutSet(0, 2); }, "13:00:02.800",
+                  "13:00:04.400"},
+                 {"an advert", [](Programme& list) { addAdvert(list.first); }},
+                 {"an advert in the film on air", [](Programme& list) { addAdvert(list.second); }},
+                 {"a film in a nested list", [](Programme& list) { insert(list.second.As<IZPlaylist>()); },
+                  "13:00:02.800", "13:00:06.800", true},
+                 {"a new film, and the one on air is removed",
+                  [](Programme& list) {
+                      insert(list.playlist);
+                      list.playlist->PlaylistRemove(list.second.Get());
+                  },
+                  "13:00:00.400", "13:00:04.400"}};
+    std::vector<std::unique_ptr<Programme>> lists;
+    for (const auto& c : cases) {
+        Programme& list = *lists.emplace_back(std::make_unique<Programme>());
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        if (c.isNested) {
+            list.second = list.Add("", "playlist");
+            list.playlist = list.second.As<IZPlaylist>();
+            list.AddPictures(20, 30);
+        }
+        const ComPtr<IZItem> film = list.AddPictures(100, c.isNested ? 150 : 160);
+        if (!c.isNested) list.second = film;
+        list.playlist = outer;
+        list.third = list.AddPictures(200, 210);
+        list.Add("red", "out=4");
+        list.StartAt(list.first, "13:00:00");
+        for (const ComPtr<IZItem>& item : {list.second, list.third}) item->ItemStartTimeSet(nullptr, eZST_Auto);
+    }
+    const auto awaitStart = [&](const ComPtr<IZItem>& item, const std::string& time) {
+        for (int left = 2000; left > 0 && StartOf(item) != time; --left)    // the outer list hears of it later
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        EXPECT_EQ(StartOf(item), time);
+    };
+    lists.front()->SetClock("12:59:59.500");
+    for (size_t i = 0; i < lists.size(); ++i) {
+        SCOPED_TRACE(cases[i].name);
+        lists[i]->WaitForPicture(105);
+        cases[i].change(*lists[i]);
+        awaitStart(lists[i]->third, "auto " + std::string(cases[i].time));
+    }
+    for (size_t i = 0; i < lists.size(); ++i) {
+        SCOPED_TRACE(cases[i].name);
+        Programme& list = *lists[i];
+        list.WaitForPicture(209);
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        const auto last = std::ranges::find(frames, 200, &Record::Entry::number);
+        const auto first = std::ranges::find(frames, 100, &Record::Entry::number);
+        EXPECT_LT(std::count_if(first, last, [](const auto& frame) { return frame.number < 0; }), 20);
+        EXPECT_EQ(list.playlist->PlaylistPosSet(0, 0, 0), S_OK);
+        awaitStart(list.third, "auto " + std::string(cases[i].nextPass));
+    }
+}
+
 TEST_F(Schedule, NobodyWaitsInsideAListThatIsToBeSkipped) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const bool waits : {false, true}) {
