@@ -263,7 +263,10 @@ void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Oc
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {
     const int64_t duration = item->GetItemPlayDuration();
     StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::Now);
-    if (!started) Fire(owner, item, "error-start");
+    if (!started) {
+        list_.starter.CountAsMissing(item);
+        Fire(owner, item, "error-start");
+    }
     if (item->GetItemPlayDuration() != duration) owner->BreakChanged();    // known only now that it is open
     return started;
 }

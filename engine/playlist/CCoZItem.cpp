@@ -627,13 +627,17 @@ void CCoZItem::UpdateGoal() {
     times_->goalMs = goal ? static_cast<int32_t>(std::clamp(goal->time * 1000, 0.0, 1e9)) : 0;
 }
 
-// Its breaks have rates of their own.
+// Its breaks have rates of their own, and some may be missing.
 int64_t CCoZItem::FindTimeOnAir(const PlayRange::Values& range) {
     const int64_t media = range.out - range.in;
+    int64_t inBreaks = range.duration - media;
+    if (inBreaks > 0)
+        for (const BreakList::Entry& entry : Breaks().Entries())
+            if (entry.item->Times().isMissing) inBreaks -= entry.Share();
     const NestedList nested(this);
     const int64_t time = nested ? nested->items.TimeOnAir(range.in, media) : media;
     const double speed = Speed();
-    return range.duration - media + (speed == 1 ? time : std::llround(static_cast<double>(time) / speed));
+    return inBreaks + (speed == 1 ? time : std::llround(static_cast<double>(time) / speed));
 }
 
 int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {

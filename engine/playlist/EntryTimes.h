@@ -55,6 +55,7 @@ struct alignas(64) EntryTimes {
     std::atomic<int64_t> waits{0};           // how long nested lists wait for their items since the last start time
     std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
     std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
+    std::atomic<bool> isMissing{false};      // it couldn't be opened, and takes no time until it can
     std::atomic<bool> beginsTimed{false};    // a nested list whose first film has a start time
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
     std::atomic<bool> follows{false};        // an automatic start that doesn't rest and has a time

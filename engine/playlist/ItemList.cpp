@@ -296,6 +296,7 @@ int64_t ItemList::TimeOnAirAt(int32_t index) const {
 // Of the entry that lies there, from `begin` to `end` at most. A command that takes the list on moves `begin`.
 int64_t ItemList::PartOnAir(int32_t index, int64_t offset, int64_t end, int64_t* begin) const {
     const EntryTimes& times = *times_[index];
+    if (times.isMissing) return 0;
     if (offset >= *begin && offset < end && !times.isSkipped && !times.leads)
         *begin = std::max(*begin, times.GoalFrom(offset));
     const int64_t duration = DurationAt(index), time = TimeOnAirAt(index);

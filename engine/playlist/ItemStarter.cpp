@@ -408,6 +408,7 @@ HRESULT ItemStarter::TryStart(const Item& item, From from, double position, When
         record->opening.End(hr);
     else if (when == When::Ahead)
         record->opening.Note(hr);
+    if (SUCCEEDED(hr) && item->Times().isMissing) CountAsMissing(item, false);
     return hr;
 }
 
@@ -517,10 +518,16 @@ void ItemStarter::TakeNewDuration(const Item& item) {
     list_.locks.WhenFree([item] { item->ShareLength(); });    // with other lists, and where it is a break
 }
 
-// It takes no time, so what follows it has a start time now.
-void ItemStarter::CountAsMissing(const Item& item) {
+// Then it takes no time, and what follows it starts so much earlier.
+void ItemStarter::CountAsMissing(const Item& item, bool isMissing) {
+    ItemList& items = list_.items;
     ListHold hold(list_.locks, LockMode::Write, "CountAsMissing");
-    if (hold && list_.items.IndexOf(item) >= 0) list_.items.ListChanged(item, false);
+    if (!hold) return;
+    const bool hasChanged = item->Times().isMissing.exchange(isMissing) != isMissing;
+    const bool isEntry = items.IndexOf(item) >= 0;    // else a break
+    for (const Item& entry : isEntry ? std::vector{item} : std::vector{items.Current(), items.Next()})
+        if (items.IndexOf(entry) >= 0) items.ListChanged(entry, false);
+    if (hasChanged) list_.owner.NotifyContainer_I();
 }
 
 void ItemStarter::FollowGrowth() {

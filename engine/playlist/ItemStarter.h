@@ -74,6 +74,7 @@ public:
     bool IsThere(const ItemList::Item& item);    // for a step to it; else it is passed over, with that event
     void PassOver(
         const ItemList::Item& item);    // a start of the list can't begin with it: tells that, unless it is known
+    void CountAsMissing(const ItemList::Item& item, bool isMissing = true);    // or a break
     void ReportOpenFailure(const ItemList::Item& item, HRESULT why, std::string companion = {});
     // The companion files that it plays without. `isAnew`: also those that it may have lacked before.
     void ReportLack(const ItemList::Item& item, bool isAnew = false);
@@ -217,7 +218,6 @@ private:
     bool IsWaitingFeed(const ItemList::Item& item) const;
     void CloseUnneeded(const ItemList::Item& item, bool hasLeft, bool isLate = false);
     void TakeNewDuration(const ItemList::Item& item);
-    void CountAsMissing(const ItemList::Item& item);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn, uint64_t changes);

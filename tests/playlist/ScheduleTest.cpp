@@ -2885,6 +2885,29 @@ TEST_F(Schedule, AnAutomaticItemFollowsAtOnceWhateverChangesBehindTheListsPlace)
     }
 }
 
+TEST_F(Schedule, AnAutomaticItemFollowsAtOnceBehindWhatIsMissing) {
+    for (const bool isAdvert : {false, true}) {
+        SCOPED_TRACE(isAdvert ? "an advert" : "a film");
+        ScheduledPass list;
+        list.StartAt(list.AddPictures(0, 10), "13:00:00");
+        const ComPtr<IZItem> second = list.AddPictures(100, 125);
+        const std::string film = MakeClip({.name = "missing.mkv", .frames = 100});
+        if (isAdvert)
+            EXPECT_EQ(second.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(film), nullptr, nullptr), S_OK);
+        else
+            list.Add(film);
+        const ComPtr<IZItem> last = list.AddPictures(200, 210);
+        for (const ComPtr<IZItem>& item : {second, last}) item->ItemStartTimeSet(nullptr, eZST_Auto);
+        EXPECT_EQ(StartOf(last), "auto 13:00:05.400");
+        std::filesystem::remove(film);
+        list.SetClock("12:59:59.500");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-9 100-124 200-209");
+        EXPECT_LT(std::ranges::count(list.record.Frames(), -1, &Record::Entry::number), 40);    // of the background
+        EXPECT_EQ(StartOf(last), "auto 13:00:01.400");
+    }
+}
+
 TEST_F(Schedule, NobodyWaitsInsideAListThatIsToBeSkipped) {
     for (const std::string rule : {"pause-in", "pause-out", "stop"})
         for (const bool waits : {false, true}) {
