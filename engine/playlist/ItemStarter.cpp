@@ -776,6 +776,7 @@ public:
     bool WaitForDisks(const Item& first, const std::function<bool()>& isOver);
 
     bool isTurn = false;    // of what opens: a client hasn't sent the list there
+    bool isLed = false;     // a command has: films have as long as behind what is on air
     const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
     GoneFilms gone;
 
@@ -1056,8 +1057,9 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
-    const bool atItsTime = inTurn;
+    bool isAsked = !inTurn && playTime >= 0;    // a client may want the first one before its time
     Behind behind(*this, item);
+    behind.isLed = item && item->IsCommand();
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
             const Readiness readiness = ReadinessOf(item);
@@ -1066,12 +1068,12 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
             const NestedList nested(item);
             const bool isRunning = nested && nested->owner.ListState() > eZS_Closed;
             if (isRunning && from == From::Position && readiness == Readiness::Closed) break;
-            behind.isTurn = inTurn || playTime < 0;
+            behind.isTurn = !isAsked;
             const Due due(*this, item);
             if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
             if (ReadinessOf(item) < Readiness::Closed) break;
         }
-        item = FindNext(item, std::exchange(inTurn, true));
+        item = FindNext(item, !std::exchange(isAsked, false));
     }
     if (!item) return S_OK;
     // Until all that it begins with is open too, however long that takes.
@@ -1095,7 +1097,7 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         SleepMillisecond();
     }
     if (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0)))
-        OpenFirstBreak(request, item, atItsTime);
+        OpenFirstBreak(request, item, inTurn);
     if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
         !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
         return E_ABORT;
@@ -1138,6 +1140,7 @@ bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double 
     const auto begin = ItemOpening::Clock::now();
     std::optional<ItemOpening::Clock::time_point> turn;
     auto isLate = [&] {
+        if (behind && behind->isLed && !IsRemote(item) && behind->IsVain(item)) return true;
         if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
         // Another item plays in place of the first one, as behind what is on air.
         const bool isHeld = heldSince_.load() != kNotHeld;

@@ -176,7 +176,7 @@ void PlayControl::OpenFirst() {
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
-    list_.starter.OpenTarget(FindFirst(), -1);
+    list_.starter.OpenTarget(FindNextStart(), -1);
     list_.background.WaitAWhile();
     --openingFirst_;
 }

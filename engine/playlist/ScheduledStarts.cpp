@@ -263,11 +263,14 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
         const bool isBehind = first && list_.items.IndexOf(first) < list_.items.IndexOf(item);
         if (LeaveToList(item) || (isBehind && !(item->IsCommand() && list_.next.IsMissing(first)))) return S_OK;
     }
-    // A list that waits for the command executes it as it goes on there.
-    if (kind != StartTime::Break && item->IsCommand() && !list_.play.Awaits(item)) {
-        const HRESULT hr = item->ItemCommandExecute(Identity());
-        if (NestedList::IsAwaitedToBegin(list_)) list_.owner.NotifyContainer_I();    // which may go on now
-        return hr;
+    if (kind != StartTime::Break && item->IsCommand()) {
+        if (!list_.play.Awaits(item)) {
+            const HRESULT hr = item->ItemCommandExecute(Identity());
+            if (NestedList::IsAwaitedToBegin(list_)) list_.owner.NotifyContainer_I();    // which may go on now
+            return hr;
+        }
+        // A list that waits for it executes it as it goes on there, once what it leads to is open.
+        list_.scheduler.LeaveRun(item.Get());
     }
     // What it begins with is later: the list waits there, unless it does so already.
     if (isEntry && item->IsPlaylistItem() && list_.next.IsEarly(item)) {
@@ -348,9 +351,10 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     if (kind == StartTime::Break) return list_.breaks.PlayByClock(item);
     if (list_.items.IndexOf(item) < 0) return Z_E_INDEX;
     if (list_.play.TakeBegun(item)) return S_OK;    // by a start that came first
-    // The list may have gone on without it since.
-    if (item->IsCommand())
+    if (item->IsCommand()) {                        // the list may have gone on since, with it or without it
+        if (!list_.scheduler.TakeRun(item.Get())) return S_OK;
         return list_.play.Awaits(item) ? list_.play.GoOnWithCommand(item) : item->ItemCommandExecute(Identity());
+    }
     // Another item in its place would cost what plays, and all between them. Off air it may have a later time.
     const bool isOnAir = list_.IsPlaying() || NestedList::Around(list_);
     const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.starter.FindStandIn(item));

@@ -925,8 +925,43 @@ TEST(HungDisk, HoldsUpNoListThatHasWaitedForSuchACommand) {
             list.record.WaitForFrames(list.record.Frames().size() + 20);
             double time = 0;
             EXPECT_EQ(list.playlist->PlaylistPosGet(nullptr, nullptr, nullptr, &time), S_OK);
+            const auto stopped = std::chrono::steady_clock::now();
             list.file->FilePlayStop(0);    // ends the wait
+            EXPECT_LT(std::chrono::steady_clock::now() - stopped, std::chrono::seconds(5));
         }
+}
+
+// It is passed over, or removed while it opens.
+TEST(HungDisk, CostsNoListTheCommandThatLeadsToItAtItsTime) {
+    const std::string picture =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 200, .video = "-c:v png", .soundSeconds = 0});
+    for (const bool isRemoved : {false, true}) {
+        SCOPED_TRACE(isRemoved);
+        ScheduledPass list;
+        list.Set("object::schedule_waitstart", "pause-out");
+        const std::string limits = isRemoved ? "3600000" : "300";
+        const ComPtr<IZItem> film =
+            list.Add(picture, "duration=0.2 open_file.max_wait=3600000 read_file.max_wait=" + limits);
+        list.AddPictures(0, 5);
+        ComPtr<IZItem> command;
+        ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"seek_list", u"0", nullptr, nullptr, command.Put()), S_OK);
+        list.StartAt(command, "13:00:00");
+        list.AddPictures(20, 25);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForState(eZS_Paused);
+        WaitUntil([&] { return CCoZItem::Of(film.Get())->Phase() == ePP_Closed; });
+        hangs = true;
+        asked = 0;
+        list.SetClock("13:00:00");
+        WaitUntil([] { return asked > 0; });
+        if (isRemoved) {
+            EXPECT_EQ(list.playlist->PlaylistRemove(film.Get()), S_OK);
+        }
+        list.record.WaitForEvent("EOL");
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(list.Pictures(), "200 0-4 0-4 20-24");
+    }
 }
 
 // What follows the film on air has a good disk. The client's call gets its film all the same.
