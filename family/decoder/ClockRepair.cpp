@@ -78,7 +78,12 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     // The last pictures before a pause only come out when the next one begins, and say nothing about the distance.
     const int64_t mostBehind = line.last == kNoTime ? kEndOfTime : line.behind + 20 * kMillisecond;
     line.last = time + line.offset;
+    const int64_t reached = clock.latest;
     if (!source_.onlyMainJumps || stream == mainStream) clock.latest = std::max(clock.latest, line.last);
+    if (before.last == kNoTime && reached != kNoTime)    // the first one had none to lie behind
+        for (Line& other : lines_)
+            if (&other != &line && other.clock == &clock && other.last == reached)
+                other.behind = clock.latest - reached;
     line.behind = std::min(clock.latest - line.last, mostBehind);
     if (line.behind > arrival.longestLag && !source_.onlyMainJumps) {
         line.offset += clock.latest - line.last;
@@ -159,12 +164,13 @@ void ClockRepair::CloseJump(Line& line, int64_t time, int64_t byte, int64_t long
 
 void ClockRepair::SetOffset(Line& line, int64_t offset, int64_t byte) {
     Clock& clock = *line.clock;
+    const bool isFirst = line.last == kNoTime;    // then it's another clock, and none that has jumped
     if (offset != clock.jump) clock.jumpByte = byte;
     // What has begun behind the jump, or has joined just before it was met, had that clock from its first packet on.
     for (Line& other : lines_) {
         const bool hasJustJoined =
             &other != &line && other.joinedAt != kNoTime && clock.latest < other.joinedAt + kSecond / 2;
-        if (other.clock == &clock && (hasJustJoined || (byte >= 0 && other.firstByte > byte)))
+        if (!isFirst && other.clock == &clock && (hasJustJoined || (byte >= 0 && other.firstByte > byte)))
             other.last += offset - std::exchange(other.offset, offset);
     }
     line.offset = clock.jump = offset;

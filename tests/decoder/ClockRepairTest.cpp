@@ -107,6 +107,29 @@ TEST(ClockRepair, TheFirstSoundOfAFeedMayBeLateOrTellOfANewClock) {
     }
 }
 
+// Its sound is sent beside its pictures and tells other times from the beginning on. It may come out first, though it
+// lies behind the beginning of the first picture.
+TEST(ClockRepair, TheSoundOfAFeedMayHaveAClockOfItsOwn) {
+    const Arrival sound{.longestLag = 5 * kSecond};
+    for (const int64_t ahead : {36000000, 60000, -8000, -60000, -36000000})
+        for (const int first : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << ahead << ", first " << first);
+            ClockRepair clock;
+            clock.Open({.streams = {0, 0}, .mayJump = true, .isFeed = true});
+            int64_t last[2] = {};
+            for (int64_t time = 0; time < 2000; time += 40)
+                for (const int stream : {first, 1 - first}) {
+                    AVPacket packet{};
+                    packet.pts = packet.dts = 40000000 + time + (stream == 1 ? ahead : 0);
+                    packet.duration = 40;
+                    packet.pos = 100 * time + stream;
+                    clock.Correct(packet, stream, 0, kMilliseconds, false, stream == 1 ? sound : Arrival());
+                    last[stream] = packet.dts;
+                    EXPECT_LE(time > 0 ? std::abs(last[0] - last[1]) : 0, 80) << time;
+                }
+        }
+}
+
 // A short way back may be let pass or closed, but in both alike, whichever tells of it first. Of one stream each packet
 // comes out when the next one begins, and the sound may be new.
 TEST(ClockRepair, AClockIsSetBackForAllStreams) {
