@@ -1116,6 +1116,11 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     int64_t time = DecodeTime(*packet, stream.timeBase);
     // Each segment of a playlist counts its packets anew, and comes whole or not at all.
     const bool mayBeTorn = isNetwork_ && !isLiveSegments_ && type == AVMEDIA_TYPE_VIDEO && time != kNoTime;
+    if (mayBeTorn && feed_) {
+        const int64_t told = time - clock_.AddedTo(streamIndex);
+        const int64_t cutOff = queue.losses.FindLoss(*packet, told, stream, feed_->Tables());
+        if (cutOff >= 0) queue.MarkTorn(cutOff);
+    }
     const bool isTorn = mayBeTorn && queue.losses.IsTorn(*packet, time, stream);
     if (time == kNoTime) time = queue.end == kNoTime ? 0 : queue.end;
 
@@ -1156,6 +1161,14 @@ void Demuxer::Take(PacketPtr packet, int streamIndex) {
     queue.isStarving = false;
     for (Queue& each : queues_) each.isStarving = each.isStarving && !IsPassed(each, each.until);
     arrived_.notify_all();
+}
+
+void Demuxer::Queue::MarkTorn(int64_t from) {
+    bool isTorn = false;
+    for (MediaPacket& each : packets) {
+        isTorn = each.packet->pos == from || (isTorn && !(each.packet->flags & AV_PKT_FLAG_KEY));
+        each.isTorn |= isTorn;
+    }
 }
 
 bool Demuxer::IsVideo(size_t streamIndex) const {

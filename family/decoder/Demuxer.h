@@ -148,6 +148,8 @@ private:
         bool isStarving = false;    // a thread waits for its next packet,
         int64_t until = kNoTime;    // as long as that may come before this time
 
+        void MarkTorn(int64_t from);    // the picture that begins at that byte, and those behind it up to a key frame
+
         int64_t Length() const {
             return packets.empty() ? 0 : newest - packets.front().time - (gaps - packets.front().gap);
         }

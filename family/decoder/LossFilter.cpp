@@ -1,6 +1,7 @@
 #include "family/decoder/LossFilter.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 namespace nolvaret {
@@ -38,6 +39,17 @@ void LossFilter::BeginAnew() {
     isWhole_ = false;
     renewal_ = {};
     wholeFrom_ = kNoTime;
+}
+
+int64_t LossFilter::FindLoss(const AVPacket& packet, int64_t told, const MediaStream& stream,
+                             const StreamTables& feed) {
+    const int64_t last = std::exchange(told_, told), from = std::exchange(byte_, packet.pos);
+    const int64_t length = last == kNoTime ? 0 : std::abs(told - last), before = std::exchange(length_, length);
+    ++step_.pictures;
+    if (before > 0 && length > before * 3 / 2) step_ = {from, packet.pos};
+    if (step_.from < 0 || step_.to < 0 || !feed.HasLostBeside(stream.id, step_.from, step_.to)) return -1;
+    if (sinceKey_ >= step_.pictures) BeginAnew();
+    return std::exchange(step_, {}).from;
 }
 
 // FFmpeg marks the picture before the one that was cut off. It counts the packets of a transport stream only up to 16,

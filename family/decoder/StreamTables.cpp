@@ -13,6 +13,7 @@ namespace {
 
 constexpr size_t kPacketBytes = 188;
 constexpr uint8_t kSync = 0x47, kStuffing = 0xFF;
+constexpr int kEmpty = 0x1FFF;    // packets that only fill the line, and aren't counted
 constexpr uint8_t kProgramTable = 0, kStreamTable = 2;
 // Two encoders that send to one address for a while name their streams in turn: one has gone after so many lists.
 constexpr int kListsToBelieve = 4;
@@ -26,14 +27,37 @@ bool IsValidNow(const uint8_t* section) { return section[5] & 1; }    // and not
 
 void StreamTables::Read(const uint8_t* bytes, size_t size) {
     for (const uint8_t* end = bytes + size; bytes < end;) {
-        if (packet_.empty()) bytes = std::find(bytes, end, kSync);
-        const size_t part = std::min<size_t>(end - bytes, kPacketBytes - packet_.size());
-        packet_.insert(packet_.end(), bytes, bytes + part);
-        bytes += part;
+        const uint8_t* const begin = packet_.empty() ? std::find(bytes, end, kSync) : bytes;
+        const size_t part = std::min<size_t>(end - begin, kPacketBytes - packet_.size());
+        packet_.insert(packet_.end(), begin, begin + part);
+        read_ += begin + part - bytes;
+        bytes = begin + part;
         if (packet_.size() < kPacketBytes) return;
+        CountPacket(packet_.data());
         ReadPacket(packet_.data());
         packet_.clear();
     }
+}
+
+void StreamTables::CountPacket(const uint8_t* packet) {
+    const bool hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
+    const bool beginsAnew = hasField && packet[4] > 0 && (packet[5] & 0x80);
+    if (!hasContent || IdAt(packet + 1) == kEmpty) return;
+    Count& count = counts_[IdAt(packet + 1)];
+    const int64_t at = read_ - int64_t{kPacketBytes};
+    const int number = packet[3] & 0x0F, before = std::exchange(count.last, number);
+    const int64_t from = std::exchange(count.at, at);
+    // A packet may be sent twice.
+    if (before < 0 || beginsAnew || number == before || number == (before + 1) % 16) return;
+    count.lostFrom = from;
+    count.lostTo = at;
+}
+
+bool StreamTables::HasLostBeside(int id, int64_t from, int64_t to) const {
+    return std::ranges::any_of(counts_, [&](const auto& stream) {
+        const Count& count = stream.second;
+        return stream.first != id && count.lostFrom < to && count.lostTo > from;
+    });
 }
 
 void StreamTables::ReadPacket(const uint8_t* packet) {

@@ -11,6 +11,9 @@ namespace {
 
 using Clock = DecoderThreads::Clock;
 
+// Behind a loss a decoder may give out a picture from before it after the first one that follows.
+constexpr int64_t kLongestHole = 10 * kSecond;
+
 // Runs a call of the decoder, and notes how long that took.
 template <class Call>
 int Timed(DecoderThreads& threads, Call call) {
@@ -112,7 +115,8 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
         // Where two pictures have run into one packet, the second tells no time, or that of the first.
         if (const int64_t shown = next->picture->pts; shown != AV_NOPTS_VALUE) {
             isTorn_ = torn_.contains(shown);
-            torn_.erase(torn_.begin(), torn_.lower_bound(shown));
+            const int64_t passed = shown - ToStreamTime(kLongestHole, info_->streams[streamIndex_].timeBase);
+            torn_.erase(torn_.begin(), torn_.lower_bound(passed));
         }
         next->isTorn = isTorn_;
         return ReadStatus::Ok;

@@ -697,6 +697,34 @@ TEST(Stream, ALostSecondIsNeverSeen) {
     }
 }
 
+// Nothing comes for a while, and the count of the pictures' packets, up to 16, goes on behind that. So does the number
+// of the next picture, or it has none.
+TEST(Stream, AnOutageThatTheCountMissesIsNeverSeen) {
+    const std::string noisy = "-vf noise=alls=12:allf=t -pix_fmt yuv420p -b:v 1M ";
+    const std::pair<std::string, std::string> films[] = {{"h264", noisy + "-c:v libx264 -preset veryfast -g 50"},
+                                                         {"mpeg2", noisy + "-c:v mpeg2video -g 25"}};
+    for (const auto& [name, video] : films) {
+        const std::string film = ReadWholeFile(MakeClip({.name = name + ".ts", .frames = 200, .video = video}));
+        const std::vector<Taken> whole = PlayWithPixels(film);
+        ASSERT_EQ(whole.size(), 200u);
+        const size_t packets = film.size() / 188;
+        const auto isPicture = [&](size_t packet) { return IdOf(film, 188 * packet) == kPictures; };
+        const auto count = [&](size_t packet) { return film[188 * packet + 3] & 15; };
+        for (const int percent : {20, 26, 29, 50}) {
+            SCOPED_TRACE(name + " " + std::to_string(percent));
+            size_t begin = packets * percent / 100, end = begin + packets / 6;
+            while (!isPicture(begin - 1)) --begin;
+            while (!isPicture(end) || count(end) != (count(begin - 1) + 1) % 16) ++end;
+            const std::string sent = std::string(film).erase(188 * begin, 188 * (end - begin));
+            ASSERT_NO_FATAL_FAILURE(ExpectOnlyWholePictures(PlayWithPixels(sent), whole));
+        }
+        // Its sender has only paused.
+        std::set<int> shown;
+        for (const Taken& frame : PlayWithPixels(Ahead(2, {kPictures, kSound}, film, 0.45))) shown.insert(frame.number);
+        EXPECT_EQ(shown.size(), 200u) << name;
+    }
+}
+
 // Its sender plays one film after another, and each encoder counts its pictures in its own way.
 TEST(Stream, AnotherFilmIsWholeFromItsStart) {
     std::string sent;
