@@ -43,8 +43,17 @@ bool GetsMoreAtEnd(PlaylistParts& list, const Stretch& ended, const Item& item) 
 // ---- As clients ask for it ----
 
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    SuspendWait();
     const uint64_t stop = stops_;
+    const bool mayWait = !ListLocks::IsInAnyStep();
+    const std::optional<HRESULT> hr = TryPlayState(pauseSeconds, stop, mayWait);
+    return hr ? *hr : TryPlayState(pauseSeconds, stop, false).value_or(E_FAIL);
+}
+
+std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait) {
+    SuspendWait();
+    const Item first = mayWait && !list_.IsPlaying() ? FindFirst() : Item();
+    const bool isOpenFeed =
+        first && ItemStarter::IsRemote(first) && list_.starter.ReadinessOf(first) == Readiness::Ready;
     if (!list_.IsPlaying())
         OpenFirst();
     else if (pauseSeconds < 0)
@@ -70,6 +79,10 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
         if (FAILED(hr) && hr != E_ABORT) return hr;
         if (stop != stops_ || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
+    }
+    if (isOpenFeed && list_.starter.ReadinessOf(first) == Readiness::Missing) {
+        awaited_ = awaited;
+        return {};
     }
 
     list_.owner.Output().TimedStopSet_I(0);

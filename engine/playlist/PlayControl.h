@@ -1,6 +1,7 @@
 // Start, pause and stop of the list as a whole.
 #pragma once
 #include <atomic>
+#include <optional>
 #include <utility>
 
 #include "playlist/ItemStarter.h"
@@ -192,6 +193,8 @@ public:
     ItemList::Item StartBackground(HRESULT* result);
 
 private:
+    // Empty: the feed that comes first has been lost since it was found open, and a step can't wait for it.
+    std::optional<HRESULT> TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait);
     void OpenFirst();
     ItemList::Item FindNextStart() const;
     void ChangePlaying(double pauseSeconds, bool keepsWaitInside = false);

@@ -1526,6 +1526,29 @@ TEST(FirstItem, GivesWayAtAStartWhileItsSenderIsSilent) {
     EXPECT_EQ(list.Play(), "0-4");
 }
 
+// The feed changes its codec while the step to it has begun, and is opened anew.
+TEST(FirstItem, IsAwaitedWhereItsFeedIsLostAtTheStart) {
+    const std::string next = ReadWholeFile(MakeClip(
+        {.name = "next.ts", .frames = 50, .firstNumber = 300, .video = "-c:v libx264 -preset ultrafast -g 25"}));
+    const std::string before =
+        ReadWholeFile(MakeClip({.name = "before.ts", .frames = 100, .video = "-c:v mpeg2video -g 25 -b:v 4M"}));
+    std::latch starts{1};
+    stream_server::Server sender(before + next, false);
+    sender.forLaterCallers = next;
+    sender.atHalf = [&] { starts.wait(); };
+    OnePass list;
+    list.Set("object::background", "red");    // comes on air first
+    list.Add(sender.Url(), "network.buffer_min=0.1 duration=1");
+    list.listener->onEvent = [&, isFirst = true](const std::string& event) mutable {
+        if (!event.starts_with("switch to") || !std::exchange(isFirst, false)) return;
+        starts.count_down();
+        WaitUntil([&] { return sender.Callers() > 1; });
+    };
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForEvent("EOL");
+    EXPECT_THAT(list.Runs(), testing::MatchesRegex("30[0-9]-3[0-9]+"));
+}
+
 TEST(FirstItem, MayArriveBeforeTheNextStart) {
     TestList studio, list;
     studio.object->ObjectNameSet(u"late studio");
