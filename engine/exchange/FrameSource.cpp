@@ -59,6 +59,7 @@ HRESULT FrameSource::Get(int64_t* reader, const Request& request, ComPtr<IZFFram
         if (!frame) {
             if (request.flags & kTakesNone) {
                 queue->waitedInVain = true;
+                queue->awaitedSince.reset();
                 room_.notify_all();
             }
             return S_OK;
@@ -166,11 +167,16 @@ HRESULT FrameSource::Put(IUnknown* object, Wait wait, bool hasPace, const std::f
     WaitForReaders(hold, time, wait, pushes);
     if (aborted_) return EXCHANGE_E_CLOSED;    // it would take the place of one that still counts
     sincePut_.SetTime(0);
+    // A player may be half a frame late. While one is later than that, the others go on a little slower than by the
+    // clock, so that it catches up.
+    const int64_t length = std::max<int64_t>(time.rtEndTime - time.rtStartTime, 0);
+    const auto now = std::chrono::steady_clock::now();
+    latest_ = now + ToDuration(length + length / (now < latest_ ? 2 : 50));
     if (readers_.empty()) return S_FALSE;
     if (!frame) return S_OK;
     for (auto& [number, queue] : readers_) {
         if (!Serves(*queue)) continue;
-        if (ComPtr<IZFFrame> oldest = queue->Put(frame)) lost.push_back(std::move(oldest));
+        std::ranges::move(queue->Put(frame), std::back_inserter(lost));
         if (queue->turn == Turn::New) SetTurn(*queue, Turn::HasFirst);
     }
     frames_.notify_all();
@@ -200,22 +206,29 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
     int32_t patience = lostBeforeDisconnect_.Get();
     if (patience <= 0 && mode <= 0) return;
 
-    std::vector<int64_t> full;
-    for (auto& [number, queue] : readers_)
-        if (HoldsBack(*queue) && queue->IsFull() && (queue->Lost() < patience || pause)) full.push_back(number);
-    if (!full.empty()) {
+    auto isAwaited = [&](const auto& reader) REQUIRES(lock_) {
+        const ReaderQueue& queue = *reader.second;
+        return HoldsBack(queue) && queue.IsFull() && (queue.Lost() < patience || pause);
+    };
+    if (std::ranges::any_of(readers_, isAwaited)) {
         int64_t span = RoundToInt64(static_cast<double>(time.rtEndTime - time.rtStartTime) * 2 / 3);
         if (mode > 0) span += waitTillGet_.Get() * kMillisecond;
-        auto until = std::chrono::steady_clock::now() + ToDuration(std::max<int64_t>(span, 0));
-        auto isFull = [this](int64_t number) REQUIRES(lock_) {
-            auto reader = readers_.find(number);
-            return reader != readers_.end() && reader->second->IsFull() && HoldsBack(*reader->second);
-        };
-        while (!aborted_ && !stopped_ && std::any_of(full.begin(), full.end(), isFull)) {
-            if (room_.wait_until(hold, until) != std::cv_status::timeout) continue;
-            for (int64_t number : full)
-                if (isFull(number)) readers_[number]->waitedInVain = true;
-            return;
+        const auto patient = ToDuration(std::max<int64_t>(span, 0));
+        for (auto& [number, queue] : readers_)    // a player is waited for only so long in all
+            if (!queue->followsPace) queue->awaitedSince.reset();
+        while (!aborted_ && !stopped_) {
+            const auto now = std::chrono::steady_clock::now();
+            auto until = now;
+            for (const auto& reader : readers_) {
+                if (!isAwaited(reader)) continue;
+                ReaderQueue& queue = *reader.second;
+                if (!queue.awaitedSince) queue.awaitedSince = now;
+                const auto end = *queue.awaitedSince + patient;
+                queue.waitedInVain = now >= end;
+                until = std::max(until, queue.HasSpareRoom() ? std::min(end, latest_) : end);
+            }
+            if (until == now) return;
+            room_.wait_until(hold, until);
         }
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
         auto mayGoOut = [&]() REQUIRES(lock_) {

@@ -86,6 +86,8 @@ private:
     bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put; else the clock sets it while no reader does
     bool hasBegun_ GUARDED_BY(lock_) = false;    // with the first reader or receiver: then the clock goes on without
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
+    // When the next frame goes out although a player has no room for it: a little behind its time.
+    std::chrono::steady_clock::time_point latest_ GUARDED_BY(lock_);
     ZClock sincePut_;
 };
 

@@ -4,6 +4,7 @@
 #include <nolvaret/Frames.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstddef>
 #include <optional>
 #include <utility>
@@ -13,6 +14,8 @@ namespace nolvaret {
 
 // A few frames: the newest always enters, the oldest makes room. No lock: its source has one. What falls out is handed
 // back, to be released with that lock free.
+// A player that the source waits for has spare room: while it is late the others get their frames in time, and it loses
+// none. When that is full, too, only the newest few stay.
 class ReaderQueue {
 public:
     using Frame = ComPtr<IZFFrame>;
@@ -25,17 +28,22 @@ public:
     bool IsFull() const { return frames_.size() >= capacity_; }
     int Lost() const { return lost_; }    // since the last take
 
-    Frame Put(Frame frame) {
-        Frame oldest;
-        if (IsFull()) {
-            oldest = std::move(frames_.front());
-            Drop(1);
-            ++lost_;
+    bool HasSpareRoom() const {
+        return followsPace && awaitedSince && lost_ == 0 && frames_.size() < capacity_ + kSpare;
+    }
+
+    std::vector<Frame> Put(Frame frame) {
+        std::vector<Frame> lost;
+        if (IsFull() && !HasSpareRoom()) {
+            const size_t count = frames_.size() - capacity_ + 1;
+            lost.assign(frames_.begin(), frames_.begin() + count);
+            Drop(count);
+            lost_ += static_cast<int>(count);
             isBreak_ = true;
         }
         frames_.push_back(std::move(frame));
         hasBegun_ = true;
-        return oldest;
+        return lost;
     }
 
     // The stream ends behind what is queued, whatever follows. Without a frame there is none: a list is also stopped as
@@ -66,6 +74,7 @@ public:
         Drop(last + 1);
         lost_ = 0;
         isBreak_ = waitedInVain = false;
+        awaitedSince.reset();
         return taken;
     }
 
@@ -79,9 +88,13 @@ public:
     bool followsPace = false;    // instead it does so while it has no pace
     // A player keeps the first frame for its turn, and asks for another one when that is on air.
     enum class Turn { New, HasFirst, OnAir } turn = Turn::New;
-    bool waitedInVain = false;    // the source did, since the last take
+    // Since the last take: when the source began to wait for room, and whether it has given that up.
+    std::optional<std::chrono::steady_clock::time_point> awaitedSince;
+    bool waitedInVain = false;
 
 private:
+    static constexpr size_t kSpare = 10;
+
     void Drop(size_t count) {
         frames_.erase(frames_.begin(), frames_.begin() + count);
         if (endsBehind_) *endsBehind_ -= std::min(*endsBehind_, count);

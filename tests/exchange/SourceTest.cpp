@@ -203,6 +203,29 @@ TEST_F(SourceTest, APlayerThatPausesHoldsNothingBack) {
     EXPECT_GE(clock.GetTime(), 9 * kFrame);
 }
 
+// Its frames wait for it instead, and it loses none.
+TEST_F(SourceTest, NobodyWaitsForAPlayerThatIsLate) {
+    sender->tree.Set("pull_mode.wait_till_get", 20'000);
+    for (const int32_t pace : {0, 4}) {
+        SCOPED_TRACE(pace);
+        sender->tree.Set("rate_control", pace);
+        int64_t late = 0, other = 0;
+        Take(late, 0, kFollowsPace), Take(other, 0, kFollowsPace);
+        auto puts = std::async(std::launch::async, [&] {
+            for (int i = 0; i < 30; ++i) sender->Put(i);
+        });
+        for (int i = 0; i < 10; ++i) ASSERT_EQ(Take(other, 10 * kSecond, kFollowsPace) % 100, i);
+        for (int i = 0; i < 30; ++i) {
+            ASSERT_EQ(Take(late, 10 * kSecond, kFollowsPace) % 100, i);
+            if (i >= 10) {
+                ASSERT_EQ(Take(other, 10 * kSecond, kFollowsPace) % 100, i);
+            }
+        }
+        puts.get();
+        Take(late, 0, eFGT_Remove), Take(other, 0, eFGT_Remove);
+    }
+}
+
 TEST_F(SourceTest, AFlushDropsTheFrameThatWaits) {
     sender->tree.Set("pull_mode.wait_till_get", 3'600'000);
     Take(reader, 0, eFGT_Sync);
