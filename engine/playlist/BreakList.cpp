@@ -284,7 +284,7 @@ BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
     // The in point may have moved since, and that break with it.
     const auto entry = std::ranges::find(entries_, playing_, &Entry::item);
     const bool isAtIn = !playsLate_ && entry != entries_.end() && entry->key - range_.in < kSameTime;
-    return PointInBreak({.item = playing_, .key = isAtIn ? range_.in : playingKey_}, 0, forward);
+    return PointInBreak({.item = playing_, .key = isAtIn ? entry->key : playingKey_}, 0, forward);
 }
 
 // ---- Playing ----
@@ -466,12 +466,6 @@ void BreakList::GoOnBehindEnd() {
 void BreakList::ChainOn(bool forward) {
     Hold hold(lock_);
     window_ = ChainWindow(forward);
-    if (forward != forward_) {    // turned round in the break: the item is over if that lies at its other end
-        isOver_ = forward ? playingKey_ + kSameTime >= range_.out : playingKey_ < range_.in + kSameTime;
-        expected_ = playingKey_;
-        MarkPassed(window_->cursor, forward);
-    }
-    forward_ = forward;
 }
 
 std::optional<BreakList::Entry> BreakList::FindDueBreak(bool forward) const {

@@ -381,8 +381,10 @@ HRESULT ListPosition::MoveInCurrent(double time) {
 }
 
 void ListPosition::GoBehindBreak(const Item& owner) {
+    const bool forward = list_.owner.PlaybackRate() > 0;
+    const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(forward);
+    owner->Breaks().MoveTo(point, forward);
     if (owner->IsInterrupted()) return;    // a position would end the news that it waits with
-    const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(list_.owner.PlaybackRate() > 0);
     if (point.isOver || FAILED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem)))) return;
     owner->ItemFilePlayStart();
     if (const Item playing = owner->GetActiveItem()) owner->ItemTimeWithBreaks(playing->Position(), true);

@@ -832,7 +832,8 @@ void PlayControl::RewindOtherWay() {
 void PlayControl::GoBackFromEnd() {
     if (list_.IsPlaying() || !HasEnded() || !NestedList::IsOnAir(list_)) return;
     const Item last = list_.items.Current();
-    if (!last || last->IsCommand() || last->Breaks().IsOver()) {    // that or a break came behind the last film
+    const bool hadBreak = last && (last->IsInBreak() || last->Breaks().IsOver());
+    if (!last || last->IsCommand() || hadBreak) {    // that came behind the last film
         if (SUCCEEDED(GoToBeginning())) list_.Later({}, [this] { SetPlayState_I(-1); });
         return;
     }

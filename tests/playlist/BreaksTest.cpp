@@ -250,16 +250,21 @@ TEST(BreaksPlay, ABreakInterruptsItsItem) {
 }
 
 TEST(BreaksPlay, TheNextItemFollowsOneAtTheEnd) {
-    for (const double time : {0.1, 5.0}) {
-        OnePass list;
-        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
-        AddFilm(item, time, 100);
-        const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(200, 201));
-        ComPtr<IZItem> found;
-        AtPicture(list, 102, [&] { list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, found.Put()); });
-        list.Play();
-        EXPECT_EQ(found, time < 1 ? item : next) << time;
-    }
+    for (const double time : {0.1, 0.36, 5.0})
+        for (const int firstRate : {1, -1}) {    // or turned round in it
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+            AddFilm(item, time, 100);
+            const ComPtr<IZItem> next = list.Add(LongFilm(), Pictures(200, 201));
+            list.file->FileRateSet(firstRate);
+            ComPtr<IZItem> found;
+            AtPicture(list, 102, [&] {
+                list.file->FileRateSet(1);
+                list.playlist->PlaylistGetByIndex(-2, nullptr, nullptr, found.Put());
+            });
+            list.Play();
+            EXPECT_EQ(found, time < 0.3 ? item : next) << time << " " << firstRate;
+        }
 }
 
 TEST(BreaksPlay, AtItsStartTheItemFollowsThatWasReadyToPlayBackwards) {
@@ -1504,23 +1509,27 @@ TEST(BreaksPlay, BackwardsAPositionBehindTheFirstOneIsTheFilmsFirstPicture) {
 
 TEST(BreaksPlay, TurnedRoundInABreakTheItemGoesOnWhereItWas) {
     const struct {
-        double time;
+        std::vector<double> times;
         int firstRate;
         const char* runs;
     } kTurns[] = {
-        {0.4, 1, "10-20 100-102 101-100 20-10"},
-        {0.4, -1, "29-21 104-102 103-104 21-29"},
-        {5, 1, "10-29 100-102 101-100 29-10"},
-        {5, -1, "104-102 103-104"},
-        {0, 1, "100-102 101-100"},
-        {0, -1, "29-10 104-102 103-104 10-29"},
+        {{0.4}, 1, "10-20 100-102 101-100 20-10"},
+        {{0.4}, -1, "29-21 104-102 103-104 21-29"},
+        {{5}, 1, "10-29 100-102 101-100 29-10"},
+        {{5}, -1, "104-102 103-104"},
+        {{0.76}, 1, "10-29 100-102 101-100 29-10"},
+        {{0.76}, -1, "104-102 103-104"},
+        {{0.76, 5}, -1, "114-110 104-102 103-104 110-114"},
+        {{0}, 1, "100-102 101-100"},
+        {{0}, -1, "29-10 104-102 103-104 10-29"},
     };
     for (const auto& c : kTurns) {
         OnePass list;
-        AddFilm(list.Add(LongFilm(), Pictures(10, 29)), c.time, 100);
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        for (int first = 100; double time : c.times) AddFilm(item, time, std::exchange(first, first + 10));
         list.file->FileRateSet(c.firstRate);
         AtPicture(list, 102, [&] { list.file->FileRateSet(-c.firstRate); });
-        EXPECT_EQ(list.Play(), c.runs) << c.time << " " << c.firstRate;
+        EXPECT_EQ(list.Play(), c.runs) << c.times.front() << " " << c.firstRate;
     }
 }
 
