@@ -423,6 +423,11 @@ void CCoZItem::TurnNews(const ListRate& listRate) {
     film->FilmGoBack_I(RateIn(listRate) > 0 ? in : LastPlace(in, out));
 }
 
+void CCoZItem::GoBehindNews(int64_t time, bool isOver) {
+    if (isOver) return ReturnToEnd();
+    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmGoBack_I(ToSeconds(time) + kMargin);
+}
+
 bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
 
 bool CCoZItem::HasBegunNews() {

@@ -191,8 +191,9 @@ public:
     using ListRate = std::function<double()>;
     bool FollowRate(const ListRate& listRate);    // true: it has turned round
     void TurnNews(const ListRate& listRate);      // while it waits on air: they and the film begin at their other end
-    double RateIn(const ListRate& listRate);      // what it plays with: live sources and streams only run forwards
-    HRESULT OpenList();                           // a nested one, without a start
+    void GoBehindNews(int64_t time, bool isOver);    // its film goes on there when they are over, or only ends
+    double RateIn(const ListRate& listRate);         // what it plays with: live sources and streams only run forwards
+    HRESULT OpenList();                              // a nested one, without a start
     // Unless it is cued, was seeked, or is on air. playsUntil: so much of its play time lies inside the list's range.
     void CueToStart(const ListRate& listRate, int64_t playsUntil);
     void GoBack();                          // to the first picture that a transition has taken, or where it was sent

@@ -384,7 +384,8 @@ void ListPosition::GoBehindBreak(const Item& owner) {
     const bool forward = list_.owner.PlaybackRate() > 0;
     const BreakList::PlayPoint point = owner->Breaks().BehindPlaying(forward);
     owner->Breaks().MoveTo(point, forward);
-    if (owner->IsInterrupted()) return;    // a position would end the news that it waits with
+    // A position would end the news that it waits with.
+    if (owner->IsInterrupted()) return owner->GoBehindNews(owner->Range().in + point.inItem, point.isOver);
     if (point.isOver || FAILED(owner->ItemFilePosSet(ToSeconds(owner->Range().in + point.inItem)))) return;
     owner->ItemFilePlayStart();
     if (const Item playing = owner->GetActiveItem()) owner->ItemTimeWithBreaks(playing->Position(), true);

@@ -1511,26 +1511,34 @@ TEST(BreaksPlay, TurnedRoundInABreakTheItemGoesOnWhereItWas) {
     const struct {
         std::vector<double> times;
         int firstRate;
-        const char* runs;
+        std::string breaks, film;    // the film's pictures behind them, and behind news that have come in the first one
     } kTurns[] = {
-        {{0.4}, 1, "10-20 100-102 101-100 20-10"},
-        {{0.4}, -1, "29-21 104-102 103-104 21-29"},
-        {{5}, 1, "10-29 100-102 101-100 29-10"},
-        {{5}, -1, "104-102 103-104"},
-        {{0.76}, 1, "10-29 100-102 101-100 29-10"},
-        {{0.76}, -1, "104-102 103-104"},
-        {{0.76, 5}, -1, "114-110 104-102 103-104 110-114"},
-        {{0}, 1, "100-102 101-100"},
-        {{0}, -1, "29-10 104-102 103-104 10-29"},
+        {{0.4}, 1, "10-20 100-102 101-100", " 20-10"},
+        {{0.4}, -1, "29-21 104-102 103-104", " 21-29"},
+        {{5}, 1, "10-29 100-102 101-100", " 29-10"},
+        {{5}, -1, "104-102 103-104", ""},
+        {{0.76}, 1, "10-29 100-102 101-100", " 29-10"},
+        {{0.76}, -1, "104-102 103-104", ""},
+        {{0.76, 5}, -1, "114-110 104-102 103-104 110-114", ""},
+        {{0}, 1, "100-102 101-100", ""},
+        {{0}, -1, "29-10 104-102 103-104", " 10-29"},
     };
-    for (const auto& c : kTurns) {
-        OnePass list;
-        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
-        for (int first = 100; double time : c.times) AddFilm(item, time, std::exchange(first, first + 10));
-        list.file->FileRateSet(c.firstRate);
-        AtPicture(list, 102, [&] { list.file->FileRateSet(-c.firstRate); });
-        EXPECT_EQ(list.Play(), c.runs) << c.times.front() << " " << c.firstRate;
-    }
+    for (const auto& c : kTurns)
+        for (const bool hasNews : {false, true}) {
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+            for (int first = 100; double time : c.times) AddFilm(item, time, std::exchange(first, first + 10));
+            list.file->FileRateSet(c.firstRate);
+            AtPicture(list, 102, [&] {
+                const BStr news("change_type=break " + Pictures(200, 204));
+                if (hasNews) {
+                    EXPECT_EQ(item.As<IZFile>()->FileNameSet(BStr(LongFilm()), news), S_OK);
+                }
+                list.file->FileRateSet(-c.firstRate);
+            });
+            const std::string news = !hasNews ? "" : c.firstRate > 0 ? " 204-200" : " 200-204";
+            EXPECT_EQ(list.Play(), c.breaks + news + c.film) << c.times.front() << " " << c.firstRate;
+        }
 }
 
 TEST(BreaksPlay, BackwardsOneComesBeforeTheFrameThatItLiesIn) {
