@@ -58,6 +58,7 @@ struct alignas(64) EntryTimes {
     std::atomic<bool> isMissing{false};      // it couldn't be opened, and takes no time until it can
     std::atomic<bool> beginsTimed{false};    // a nested list whose first film has a start time
     std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
+    std::atomic<bool> leadsInside{false};    // the list's first start time is inside it, and counts for those behind it
     std::atomic<bool> follows{false};        // an automatic start that doesn't rest and has a time
     std::atomic<bool> isGoalAhead{false};    // which counts from the command's own place
 };

@@ -22,12 +22,14 @@ class Runs {
 public:
     bool Includes(const ScheduleEntry& entry, int64_t moment) {
         const StartTime& start = entry.start;
-        const bool isFilm = start.kind == StartTime::Item && !start.isCommand;
+        const bool isInside = start.kind == StartTime::Inside;
+        const bool isFilm = isInside || (start.kind == StartTime::Item && !start.isCommand);
         if (isFilm) {
             began_ = moment;
             leaders_.clear();
         }
-        if (start.kind == StartTime::Item) leaders_.push_back(entry.item.Get());
+        if (isFilm || start.kind == StartTime::Item) leaders_.push_back(entry.item.Get());
+        if (isInside) return false;    // the nested list names it
         return !start.leader || moment <= began_ || std::ranges::find(leaders_, start.leader) != leaders_.end();
     }
 

@@ -88,7 +88,7 @@ void ItemList::Remove(int32_t index) {
 // Its offset stays, for the frames of it that are still on their way.
 void ItemList::MarkRemoved(const Item& item) {
     item->SetOffsetAndIndex(item->ListOffset(), -1);
-    item->Times().follows = false;
+    item->Times().follows = item->Times().leadsInside = false;
     scheduler_.SchedulerRemoveEntry(item.Get());
     ReleaseLater(item);
 }
@@ -376,7 +376,7 @@ int64_t ItemList::FindListStart() {
 
 // The last entry before this one that leads; -1 when there is none.
 int32_t ItemList::LeaderBefore(int32_t index) const {
-    while (--index >= 0 && !times_[index]->leads) {
+    while (--index >= 0 && !times_[index]->leads && index != firstSpecified_) {
     }
     return index;
 }
@@ -399,7 +399,7 @@ bool ItemList::KnowsTo(int64_t time) const {
 // Of an automatic start. Behind a film that hasn't been open yet there is none: the list comes to it in its order.
 bool ItemList::IsTimeKnown(int32_t index) const {
     while (--index >= 0 && HasLength(index)) {
-        if (times_[index]->leads) return true;
+        if (times_[index]->leads || index == firstSpecified_) return true;
     }
     return false;
 }
@@ -430,7 +430,10 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
     const auto moveFollowers = [&] {
         if (followers.empty()) return;
         if (leader < 0) leader = LeaderBefore(first);
-        scheduler_.MoveEntries(items_[leader].Get(), times_[leader]->start.Get().time, followers);
+        const int64_t leaderStart = times_[leader]->AsLeader().time;
+        if (times_[leader]->leadsInside)
+            scheduler_.SchedulerAddEntry(items_[leader].Get(), {.kind = StartTime::Inside, .time = leaderStart});
+        scheduler_.MoveEntries(items_[leader].Get(), leaderStart, followers);
         followers.clear();
     };
     for (int32_t index = first; index < Count(); ++index) {
@@ -458,6 +461,14 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
             followers.push_back({item, time, waits});
         else if (followed && !follows && start.type == eZST_Auto)
             scheduler_.SchedulerRemoveEntry(item);
+        const bool leadsInside = index == firstSpecified_ && !times.leads;
+        if (leadsInside || times.leadsInside) {
+            if (!leadsInside && start.type != eZST_Specified && !follows) scheduler_.SchedulerRemoveEntry(item);
+            hasNewLeaders = hasNewLeaders || leadsInside != times.leadsInside || item == changed.Get();
+            times.leadsInside = leadsInside;
+            if (leadsInside) leader = index;
+            isKnown = isKnown || leadsInside;
+        }
         offset += DurationAt(index);
         PassEntry(index, &time, &waits, &begin);
         hasGoals_ = hasGoals_ || times.goalMs != 0;
@@ -477,7 +488,7 @@ void ItemList::Reschedule(const Item& item, bool led) {
                                                   .isCommand = item->IsCommand(),
                                                   .rests = !times.leads,
                                                   .isSecond = start.isSecond});
-    else if (led || times.isSkipped || start.type == eZST_Off)
+    else if (!times.leadsInside && (led || times.isSkipped || start.type == eZST_Off))
         scheduler_.SchedulerRemoveEntry(item.Get());
 }
 

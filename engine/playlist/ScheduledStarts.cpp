@@ -233,7 +233,7 @@ void ScheduledStarts::TakeStart(const Item& item) {
 
 std::shared_ptr<void> ScheduledStarts::PrepareTask(IZItem* entry) {
     const Item item = EntryItem(entry);
-    if (item->IsCommand()) return nullptr;
+    if (item->IsCommand() || item->Times().leadsInside) return nullptr;
     const bool forward = list_.owner.PlaybackRate() > 0;
     const Item first = item->Breaks().FindNextBreak(forward, BreakList::Search::AtStart);
     auto preparations = std::make_shared<std::vector<std::shared_ptr<Preparation>>>();
@@ -251,7 +251,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
     const Item item = EntryItem(entry);
     const StartTime::Kind kind = due.kind;
     const Start start{item, due};
-    if (start.HasMoved()) return S_OK;
+    if (kind == StartTime::Inside || start.HasMoved()) return S_OK;
     const bool isEntry = kind == StartTime::Item || kind == StartTime::Follower;
     if (isEntry && (IsLeftOut(item) || list_.play.TakeBegun(item))) {
         list_.play.EndVainWait();    // for it, or for the next one of its time

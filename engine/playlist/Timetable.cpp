@@ -90,7 +90,7 @@ const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
     const ScheduleEntry* first = nullptr;
     int64_t earliest = kEndOfTime;
     for (const auto& [due, entry] : entries_) {
-        if (entry.start.rests) continue;
+        if (entry.start.rests || entry.start.kind == StartTime::Inside) continue;
         const bool isDaily = IsDaily(entry) && coming_.contains(due);    // from then on
         const int64_t days = isDaily ? std::max<int64_t>((time - due + kDay - 1) / kDay, 0) : 0;
         const int64_t run = due + days * kDay;
@@ -157,7 +157,8 @@ void Timetable::Take(IZItem* item, int64_t now) {
         entry.began = now;
         ++entry.round;
     }
-    const bool leads = entry.start.kind == StartTime::Item, comes = Plan(entry, now);
+    const bool leads = entry.start.kind == StartTime::Item || entry.start.kind == StartTime::Inside;
+    const bool comes = Plan(entry, now);
     Insert(std::move(entry), comes);
     if (leads) PlanFollowers(item, now);
 }
@@ -255,6 +256,7 @@ bool Timetable::PlanFollower(ScheduleEntry& entry, int64_t now) {
 int64_t Timetable::UntilStart(IZItem* item, int64_t now) {
     const ScheduleEntry* entry = Find(item);
     if (!entry || entry->due <= now || !coming_.contains(entry->due)) return 0;
+    if (entry->start.kind == StartTime::Inside) return 0;
     const ScheduleEntry* leader = Find(entry->start.leader);
     if (leader && entry->isDue && entry->round == leader->round) return 0;
     return IsDaily(*entry) && HasPassedToday(entry->due - kDay, now) ? 0 : entry->due - now;
@@ -322,7 +324,8 @@ void Timetable::FollowJump(const ZTimeSpy::Jump& jump, int64_t now) {
             if (wasFast && *run > jump.to) *run = kNoTime;
         bool comes = isDue(entry);
         if (comes && due > jump.from) {
-            comes = isTask ? jump.to - passed <= std::max(kLateTask, jump.byZone) : isLast(entry.start, passed);
+            comes = isTask ? jump.to - passed <= std::max(kLateTask, jump.byZone)
+                           : entry.start.kind != StartTime::Inside && isLast(entry.start, passed);
             entry.next += passed - due;
             entry.due = isTask ? passed : jump.to;
             entry.began = kNoTime;

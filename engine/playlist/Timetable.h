@@ -26,6 +26,7 @@ struct StartTime {
         Item,        // of the list, with a time of its own
         Follower,    // of the list, so long after the start of an item before it
         Break,       // in the item on air
+        Inside,      // of a nested list, for the first start time in it: only leads its followers
     };
     Kind kind = Task;
     int64_t time = 0;    // as a client sees it: see DateTimeToFileTime

@@ -166,6 +166,36 @@ TEST_F(Schedule, AnAutomaticStartBehindANestedListCountsTheStartTimesInside) {
     }
 }
 
+// The only start time before it is inside.
+TEST_F(Schedule, AnAutomaticEntryBehindANestedListIsAwaitedFromTheStartTimeInside) {
+    for (const bool isCommand : {false, true}) {
+        SCOPED_TRACE(isCommand ? "a command" : "a film");
+        ScheduledList list;
+        list.Set("loop", "false");
+        const ComPtr<IZPlaylist> outer = list.playlist;
+        list.AddPictures(0, 5);
+        list.playlist = list.Add("", "playlist").As<IZPlaylist>();
+        list.AddPictures(10, 15);
+        list.StartAt(list.AddPictures(100, 200), "13:00:00");
+        list.playlist = outer;
+        ComPtr<IZItem> entry;
+        if (isCommand) list.playlist->PlaylistCommandAdd(u"gain", u"-6", nullptr, nullptr, entry.Put());
+        const ComPtr<IZItem> film = list.AddPictures(20, 25);
+        (isCommand ? entry : film)->ItemStartTimeSet(nullptr, eZST_Auto);
+        list.SetClock("12:59:59");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(100);
+        list.FreezeClock("13:00:00.500");
+        list.WaitForState(eZS_Stopped);
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 100-199");
+        EXPECT_THAT(list.record.Events(), Not(Contains("gain -6")));
+        list.SetClock("13:00:04");
+        list.record.WaitForEvent("EOL");
+        EXPECT_EQ(list.Pictures(), "0-4 10-14 100-199 20-24");
+        EXPECT_EQ(std::ranges::count(list.record.Events(), "gain -6"), isCommand ? 1 : 0);
+    }
+}
+
 TEST_F(Schedule, ANestedListTellsTheStartTimesInside) {
     const std::string timed = "<file path='white' out='20' start_time='13:00:30'/>";
     const std::string green = "<file path='green' out='10'/>";
