@@ -114,7 +114,7 @@ Timetable::Entries Timetable::AllComing(bool onlyTasks) const {
             coming.push_back(entry);
     if (coming.empty() || OnPresentClock(coming.back().due) == coming.back().due) return coming;
     for (ScheduleEntry& entry : coming) entry.due = DueOnPresentClock(entry);
-    std::ranges::stable_sort(coming, {}, &ScheduleEntry::due);
+    std::ranges::stable_sort(coming, {}, [](const ScheduleEntry& entry) { return InMilliseconds(entry.due); });
     return coming;
 }
 

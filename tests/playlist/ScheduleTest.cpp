@@ -3616,6 +3616,24 @@ TEST(ScheduleInSummerTime, RunsTheTasksOfTheHourThatIsLeftOut) {
     tzset();
 }
 
+TEST(ScheduleInSummerTime, NamesTheTasksOfTheHourThatIsLeftOutInTheirOrder) {
+    setenv("TZ", "WIN0SUM,J137/13,J300", 1);    // it begins at 13:00 of that day
+    tzset();
+    {
+        ScheduledList list;
+        list.StartAt(list.Add("red"), "13:00:00");
+        list.Task("13:00:00", "first");
+        list.Task("13:30:00", "second");
+        std::string names;
+        BStr name;
+        for (int i = 0; list.scheduler->SchedulerGetNext(true, i, nullptr, name.Put(), nullptr) == S_OK; ++i)
+            names += name.Utf8() + " ";
+        EXPECT_EQ(names, "first second red ");
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // Between two and three o'clock of that night, for the first time and again.
 TEST(ScheduleInSummerTime, TellsWhenItemsOfTheHourThatComesTwiceEnd) {
     using namespace std::chrono;
