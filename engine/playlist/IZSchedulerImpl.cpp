@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -12,10 +13,24 @@ namespace {
 
 // Items of one time play in the list's order, which a client may change meanwhile.
 struct Place {
+    bool IsFilm() const { return entry.start.kind == StartTime::Item && !entry.start.isCommand; }
+
     int64_t moment;    // without the steps that keep due times apart
     int32_t index = -1;
     ScheduleEntry entry;
 };
+
+// Of the films that have this time the one with which the list begins.
+int32_t FindStarting(const std::vector<Place>& coming, int64_t moment, ScheduledStarts& starts) {
+    const auto film =
+        std::ranges::find_if(coming, [moment](const Place& place) { return place.moment == moment && place.IsFilm(); });
+    if (film == coming.end()) return -1;
+    const ItemStartTime::Value time = static_cast<CCoZItem*>(film->entry.item.Get())->StartTime().Get();
+    const ItemList::Item first = starts.FindNextOfTime(time, film->entry.next, true, true);
+    int32_t index = -1;
+    if (first) first->ItemPosGet(nullptr, &index);
+    return index;
+}
 
 // Whether an automatic item comes: it interrupts nothing once another one with a start time of its own has come.
 class Runs {
@@ -88,7 +103,12 @@ HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DAT
             coming.push_back(std::move(place));
         }
         if (wanted >= coming.size()) return GiveOut({}, time, command, task);
-        std::ranges::stable_sort(coming, {}, [](const Place& place) { return std::pair(place.moment, place.index); });
+        const int64_t moment = coming[wanted].moment;
+        const int32_t first = FindStarting(coming, moment, List().scheduledStarts);
+        std::ranges::stable_sort(coming, {}, [&](const Place& place) {
+            const bool isBehind = place.moment == moment && place.IsFilm() && place.index < first;
+            return std::tuple(place.moment, isBehind, place.index);
+        });
         return GiveOut(coming[wanted].entry, time, command, task);
     });
 }

@@ -129,14 +129,15 @@ bool ScheduledStarts::IsOfTime(const Item& item, const ItemStartTime::Value& sta
     return nested && nested->scheduledStarts.FindOfTime(start, 0, mayFollow);
 }
 
-Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap) {
+Item ScheduledStarts::FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap, bool ahead) {
     ListHold hold(list_.locks, LockMode::Read, "FindNextOfTime");
     if (!hold) return nullptr;
-    const Place place = PlaceAt(moment);
+    const Place place = ahead ? FindPlace(moment) : PlaceAt(moment);
     Item item = list_.items.At(place.index);
     if (!item) return FindOfTime(start, 0);    // it has gone since
     const NestedList nested(place.hasBegun && !HasTime(item, start, list_.scheduler.Time()) ? item : Item());
-    const bool comesInside = nested && nested->scheduledStarts.FindNextOfTime(start, moment, nested->next.Repeats());
+    const bool comesInside =
+        nested && nested->scheduledStarts.FindNextOfTime(start, moment, nested->next.Repeats(), ahead);
     if (place.hasBegun && !comesInside) item = list_.items.FindNextPlayable(item, wrap);
     for (int32_t left = list_.items.Count(); item && left > 0; --left) {
         if (IsOfTime(item, start)) return item;

@@ -27,7 +27,9 @@ public:
     void TakeStart(const ItemList::Item& item);
     // Of the items that have this time, which has come at that moment, the one that starts: what the list would have
     // come to next. So in a list of several days each has its turn.
-    ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true);
+    // `ahead`: the moment is still to come, and the list may go elsewhere until then.
+    ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true,
+                                  bool ahead = false);
     std::vector<BreakList::Entry> FindBreaksOfItsTime(const ItemList::Item& item) const;    // the item's start time
     bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
     // A film in this list or inside it has a start time behind that moment, and up to this one.

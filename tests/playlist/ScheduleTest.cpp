@@ -104,6 +104,24 @@ TEST_F(Schedule, NamesNoAutomaticStartThatAnotherItemComesBefore) {
     EXPECT_EQ(Coming(), "[13:00:00 red][13:00:02 gain][13:00:04 green][13:00:14 white]");
 }
 
+// A list of several days.
+TEST_F(Schedule, NamesTheOneOfSeveralItemsWithOneTimeThatStarts) {
+    Set("rate_control", "1");
+    for (const char* color : {"red", "blue", "green"}) Add(color, "out=60");
+    for (const int index : {0, 2}) {
+        ComPtr<IZItem> item;
+        playlist->PlaylistGetByIndex(index, nullptr, nullptr, item.Put());
+        StartAt(item, "13:00:00");
+    }
+    EXPECT_EQ(Coming(), "[13:00:00 red][13:00:00 green]");
+    ASSERT_EQ(playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    EXPECT_EQ(Coming(), "[13:00:00 green][13:00:00 red]");
+    SetClock("13:00:00");
+    while (Index() == 1) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    EXPECT_EQ(Index(), 2);
+}
+
 // Its length stays that of the film.
 TEST_F(Schedule, AnAutomaticStartCountsTheTimeThatAFilmTakesAtItsOwnRate) {
     const auto convert = [](const ComPtr<IZItem>& item, const char16_t* value) {
