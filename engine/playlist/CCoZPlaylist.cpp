@@ -290,9 +290,24 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
             const bool fadesOut = !list_.IsPlaying() && HasReceiver() && !NestedList::HasEndedOnAir(list_);
             return fadesOut && GetInternalReceiver() > 0 ? E_ABORT : first->FileNameSet(path, params);
         }
-        if (first && IsQueued(change)) return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr);
+        if (first && IsQueued(change)) return QueueBehind({nullptr, path, params});
         return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr, true);
     });
+}
+
+// In a nested list it takes the place of the last one that was queued so, if that is still to come.
+HRESULT CCoZPlaylist::QueueBehind(const ItemOrder& order) {
+    Item queued, before;
+    const HRESULT hr = list_.editor.PlaylistAdd(order, nullptr, &queued);
+    if (FAILED(hr) || !queued || !NestedList::Around(list_)) return hr;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "QueueBehind");
+        const int32_t last = queued_.exchange(queued->Record()->Number());
+        for (int32_t index = list_.items.IndexOf(list_.items.Current()) + 1; index < list_.items.Count(); ++index)
+            if (list_.items.At(index)->Record()->Number() == last) before = list_.items.At(index);
+    }
+    if (before) list_.editor.PlaylistRemove(before.Get());
+    return hr;
 }
 
 HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {

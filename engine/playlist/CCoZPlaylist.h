@@ -228,6 +228,7 @@ private:
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem,
                       ListContent* replacing);
     void ApplyScaleType();
+    HRESULT QueueBehind(const ItemOrder& order);
     HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
 
     PlaylistParts list_{*this, ObjectLock()};
@@ -235,6 +236,7 @@ private:
     Lock containerLock_;                                 // for changes of container_
     int holdingItems_ GUARDED_BY(containerLock_) = 0;    // the container's items that play this list
     std::atomic<bool> wasOffered_{false};                // to other lists, before it became one of them
+    std::atomic<int32_t> queued_{0};                     // the last entry that QueueBehind has added
     std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
 

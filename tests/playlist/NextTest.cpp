@@ -390,6 +390,26 @@ TEST(PlaylistNext, IsTheSameItemWhileAFilmIsQueuedInIt) {
     EXPECT_EQ(next, item);
 }
 
+TEST(PlaylistNext, QueuedInAnItemTakesThePlaceOfWhatWasQueuedBefore) {
+    for (const bool isNested : {false, true}) {
+        SCOPED_TRACE(isNested ? "nested list" : "film");
+        OnePass list;
+        ComPtr<IZItem> item;
+        if (isNested) {
+            list.playlist->PlaylistAdd(nullptr, u"", u"playlist", nullptr, item.Put());
+            item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(0, 9)), nullptr, nullptr);
+        } else {
+            item = list.Add(LongFilm(), Pictures(0, 9));
+        }
+        list.Add(LongFilm(), Pictures(20, 29));
+        AtPicture(list, 4, [&] {
+            for (const int film : {40, 60, 80, 60})
+                item->FileNameSet(BStr(LongFilm()), BStr("change_type=next " + Pictures(film, film + 9)));
+        });
+        EXPECT_EQ(list.Play(), "0-9 60-69 20-29");
+    }
+}
+
 TEST(PlaylistNext, HasThePathOfTheTargetThatComes) {
     const std::string film = LongFilm();
     const struct {
