@@ -389,8 +389,6 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     Formats().ResolveOutputFormat(PackerIsCurrentSource_I(source) ? &input : nullptr, &output.props,
                                   ToCorrect(frame->Get(), Identity()));
     Z_VID_PROPS& mix = output.props.vidProps;
-    // Where each item has its own format, one without pictures leaves the old one its own until that has faded out.
-    if (!IsVideoPropsDefined(&mix) && output.lastFrame) mix = FrameAVPropsGet(output.lastFrame.Get()).vidProps;
     mix.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
     if (picture.rotate && Formats().HasOutputSize()) TurnFormat(&mix);
     if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {

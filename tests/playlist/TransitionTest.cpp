@@ -76,8 +76,6 @@ struct MixingList : TestList {
         frame->FrameAVPropsGet(&format);
         frame->FrameVideoGetBytes(nullptr, &video);
         frame->FrameAudioGetBytes(&bytes, &audio);
-        uint8_t none[2]{};
-        if (!video) video = none;
         const auto* samples = reinterpret_cast<const int16_t*>(audio);
         size_t number;
         {
@@ -863,10 +861,9 @@ TEST(Transition, ASideMayLackSoundOrPicture) {
                                          .soundSeconds = 0});
     const std::string radio = MakeClip(
         {.name = "radio.wav", .frames = 0, .soundSeconds = 1.2, .channels = 1, .sound = "-af aeval=0 -c:a pcm_s16le"});
-    for (const auto& [next, isFixed] : {std::pair(silent, true), {radio, true}, {radio, false}}) {
-        SCOPED_TRACE(isFixed ? "output format" : "each film's own format");
+    for (const std::string& next : {silent, radio}) {
         MixingList list;
-        if (isFixed) list.SetOutput({});
+        list.SetOutput({});
         list.Add(Grey(200, 8000, 50), "out=0.2");
         list.AddFading(next);
         list.PlayToEnd();
