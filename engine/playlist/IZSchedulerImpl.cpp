@@ -11,10 +11,11 @@
 namespace nolvaret {
 namespace {
 
+// With a start time of its own.
+bool IsFilm(const ScheduleEntry& entry) { return entry.start.kind == StartTime::Item && !entry.start.isCommand; }
+
 // Items of one time play in the list's order, which a client may change meanwhile.
 struct Place {
-    bool IsFilm() const { return entry.start.kind == StartTime::Item && !entry.start.isCommand; }
-
     int64_t moment;    // without the steps that keep due times apart
     int32_t index = -1;
     ScheduleEntry entry;
@@ -22,8 +23,8 @@ struct Place {
 
 // Of the films that have this time the one with which the list begins.
 int32_t FindStarting(const std::vector<Place>& coming, int64_t moment, ScheduledStarts& starts) {
-    const auto film =
-        std::ranges::find_if(coming, [moment](const Place& place) { return place.moment == moment && place.IsFilm(); });
+    const auto film = std::ranges::find_if(
+        coming, [moment](const Place& place) { return place.moment == moment && IsFilm(place.entry); });
     if (film == coming.end()) return -1;
     const ItemStartTime::Value time = static_cast<CCoZItem*>(film->entry.item.Get())->StartTime().Get();
     const ItemList::Item first = starts.FindNextOfTime(time, film->entry.next, true, true);
@@ -38,12 +39,12 @@ public:
     bool Includes(const ScheduleEntry& entry, int64_t moment) {
         const StartTime& start = entry.start;
         const bool isInside = start.kind == StartTime::Inside;
-        const bool isFilm = isInside || (start.kind == StartTime::Item && !start.isCommand);
-        if (isFilm) {
+        const bool begins = isInside || IsFilm(entry);
+        if (begins) {
             began_ = moment;
             leaders_.clear();
         }
-        if (isFilm || start.kind == StartTime::Item) leaders_.push_back(entry.item.Get());
+        if (begins || start.kind == StartTime::Item) leaders_.push_back(entry.item.Get());
         if (isInside) return false;    // the nested list names it
         return !start.leader || moment <= began_ || std::ranges::find(leaders_, start.leader) != leaders_.end();
     }
@@ -106,7 +107,7 @@ HRESULT IZSchedulerImpl::SchedulerGetNext(int32_t allTasks, int32_t index, Z_DAT
         const int64_t moment = coming[wanted].moment;
         const int32_t first = FindStarting(coming, moment, List().scheduledStarts);
         std::ranges::stable_sort(coming, {}, [&](const Place& place) {
-            const bool isBehind = place.moment == moment && place.IsFilm() && place.index < first;
+            const bool isBehind = place.moment == moment && IsFilm(place.entry) && place.index < first;
             return std::tuple(place.moment, isBehind, place.index);
         });
         return GiveOut(coming[wanted].entry, time, command, task);
