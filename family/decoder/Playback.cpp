@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <chrono>
 
-#include "audio/Splice.h"
 #include "family/decoder/MediaResults.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
@@ -32,19 +31,6 @@ constexpr std::chrono::milliseconds kAnswerWait{100};    // a client may keep th
 // Positions that come for so long are a wheel that turns. Its pictures aren't awaited on a way that takes longer.
 constexpr std::chrono::milliseconds kTurnsFrom{200}, kLongestWay{2000}, kOvertakenWait{300};
 
-void SetFlags(IZFFrame_I* frame, uint32_t set, uint32_t clear = 0) {
-    Z_TIME time{};
-    frame->FrameTimeGet(&time);
-    time.eFFlags = (time.eFFlags & ~clear) | set;
-    frame->FrameTimeSet(&time);
-}
-
-// The sender of a stream has fallen silent.
-bool IsLost(const MediaStatus& status) {
-    const auto signal = static_cast<StreamSignal>(status.signal);
-    return signal == StreamSignal::Lost || signal == StreamSignal::Connecting;
-}
-
 // For a part of a silent frame, without the flags that belong to another one.
 void SetSpan(const ReadyFrame& part, uint32_t clear) {
     Z_TIME time{};
@@ -68,34 +54,6 @@ void SetSpan(const ReadyFrame& part, uint32_t clear) {
     part.frame->FrameAudioSet_I(static_cast<int32_t>(sound), nullptr);
 }
 
-// The frame comes where `expected` was to follow: its sound begins as that does, and goes over into its own. Null: that
-// isn't there yet, and the frame comes behind itself.
-void SpliceIn(IZFFrame_I* frame, IZFFrame_I* expected) {
-    ZAudioBuffer2 sound;
-    const auto put = [&](IZFFrame_I* from) {
-        Z_AV_PROPS props{};
-        int32_t bytes = 0;
-        uint8_t* samples = nullptr;
-        from->FrameAllGet_I(nullptr, &props, &bytes, &samples, nullptr, nullptr);
-        sound.PutInterleaved(&props.audProps, samples, bytes, false, true);
-        return samples;
-    };
-    Z_AV_PROPS own{};
-    frame->FrameAVPropsGet(&own);
-    sound.SetFormat(&own.audProps);
-    put(expected ? expected : frame);
-    if (!expected) {
-        const int32_t heard = sound.GetLengthSamples();
-        ExtendSound(sound, 0, SoundEnd::FadeSamples(sound.Format()));
-        sound.Remove(heard);
-    }
-    const int32_t begin = sound.GetLengthSamples();
-    uint8_t* const samples = put(frame);
-    SpliceSound(sound, 0, begin);
-    sound.Remove(begin);
-    sound.ReadSamples(nullptr, samples);
-}
-
 }    // namespace
 
 Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOptions> options,
@@ -103,7 +61,8 @@ Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOp
     : options_(std::move(options)),
       output_(std::move(output)),
       source_(std::move(source)),
-      awaitsSuccessor_(awaitsSuccessor) {}
+      awaitsSuccessor_(awaitsSuccessor),
+      live_(options_) {}
 
 // ---- Opening and closing ----
 
@@ -483,34 +442,11 @@ bool Playback::RunsUnseen() {
     return hasBegun_ && (isHeld_ || !playing_ || !hasReceiver_ || Rests()) && source_->IsNetwork();
 }
 
-// Such a stream drops its oldest frames, so that the picture stays current. One of segments begins some of them behind
-// its sender, and has to stay there, since the next one may be long in coming: its frames pass as they would on air. So
-// do those of a pause, while more are sent. Once it sends again behind a silence, what came before and stood in it goes
-// at once. Behind the rest of one that is lost it connects anew.
-bool Playback::DropsFrames() {
-    if (!RunsUnseen()) passedAt_.reset();
-    if (!isBuffered_ || ready_.empty() || !RunsUnseen()) return false;
-    const MediaStatus status = source_->Status();
-    const auto signal = static_cast<StreamSignal>(status.signal);
-    const bool isLost = IsLost(status);
-    const bool canStand = signal == StreamSignal::Ahead || signal == StreamSignal::Whole;
-    if (canStand || (isHeld_ && !isLost && signal != StreamSignal::Good)) return false;
-    const int64_t least = ToRefTime(options_->netBufferMin.Get());
-    if (!status.bringsSegments) {
-        const bool hasNewer = ready_.size() > 1 && status.buffered > 0;    // else it may be one of slides
-        if (hasNewer && std::ranges::any_of(ready_, &ReadyFrame::isOld)) return true;
-        if (!isHeld_) return isLost || status.buffered >= least;
-    }
-    const auto now = std::chrono::steady_clock::now();
-    if (!passedAt_) passedAt_ = now;
-    const auto end = *passedAt_ + ToDuration(ready_.front().end - ready_.front().start);
-    if (now < end) return false;
-    passedAt_ = std::max<Deadline>(end, now - std::chrono::seconds(1));
-    return true;
-}
-
+// The oldest frame of such a stream goes when its time is over.
 bool Playback::DropFrame() {
-    if (!DropsFrames()) return false;
+    if (!RunsUnseen()) live_.BeSeen();
+    if (!RunsUnseen() || !isBuffered_ || ready_.empty()) return false;
+    if (!live_.Passes(ready_, source_->Status(), isHeld_, std::chrono::steady_clock::now())) return false;
     ready_.pop_front();
     MarkBreak();
     wake_.notify_all();
@@ -523,41 +459,18 @@ bool Playback::IsStarving() {
            (source_->IsNetwork() || source_->Status().grows);
 }
 
-void Playback::CountSilence() {
-    const auto now = std::chrono::steady_clock::now();
-    if (IsStarving()) {
-        if (!starvesSince_) starvesSince_ = now;
-        return;
-    }
-    if (starvesSince_ && !ready_.empty()) silence_.Waited((now - *starvesSince_) / ToDuration(1));
-    starvesSince_.reset();
-}
-
-// The next frame of a stream stands for time in which it has sent nothing, and that is over already.
-bool Playback::SkipsFiller() {
-    if (ready_.empty() || !source_->IsNetwork()) return false;
-    const ReadyFrame& frame = ready_.front();
-    Z_TIME time{};
-    frame.frame->FrameTimeGet(&time);
-    const bool tells = frame.isLast || (time.eFFlags & (eZFF_Break | eZFF_SkippedFrame));
-    const int64_t length = frame.end - frame.start;
-    if (!silence_.Covers(frame.isFiller && !tells, length)) return false;
-    ready_.pop_front();
-    paceShift_ -= length;
-    wake_.notify_all();
-    return true;
-}
-
 bool Playback::TakeNext(Delivery* next) {
     Hold hold(lock_);
     for (;;) {
         if (closing_) return false;
         if (turns_ && !positioning_) Turn();
         if (DropFrame()) continue;
-        CountSilence();
+        live_.CountSilence(IsStarving(), ready_, std::chrono::steady_clock::now());
         if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) {
-            if (SkipsFiller()) continue;
-            break;
+            if (ready_.empty() || !source_->IsNetwork() || !live_.SkipsFiller(ready_.front())) break;
+            ready_.pop_front();
+            wake_.notify_all();
+            continue;
         }
         if (RunsUnseen())
             wake_.wait_for(hold, kUnseenLook);
@@ -570,7 +483,7 @@ bool Playback::TakeNext(Delivery* next) {
     next->isOvertaken = std::exchange(showsOvertaken_, false);
     if (ready_.empty()) return true;
     if (source_->IsNetwork()) {
-        TakeLive(next);
+        next->frame = live_.Take(ready_, source_->Status(), &next->isRepeat);
     } else {
         if (keysOnly_) {
             next->frame = TakeAtHighSpeed();
@@ -657,44 +570,6 @@ void Playback::Deliver() {
     }
 }
 
-// Repeats the next frame or leaves it out where the buffer asks for it. Times run on, and so does the sound.
-void Playback::TakeLive(Delivery* next) {
-    const MediaStatus status = source_->Status();
-    const int64_t least = ToRefTime(options_->netBufferMin.Get()), most = ToRefTime(options_->netBufferMax.Get());
-    LivePace::Step step = LivePace::Step::Go;
-    if (status.isUnstoppable && options_->netRateControl.Get() && !ready_.front().isLast)
-        step = pace_.Next(ready_.front().start, status.buffered, least, most);
-    if (std::exchange(ready_.front().comesAgain, false))
-        SpliceIn(ready_.front().frame.Get(), ready_.size() > 1 ? ready_[1].frame.Get() : nullptr);
-    Z_TIME time{};
-    ready_.front().frame->FrameTimeGet(&time);
-    // The first frame of a stretch or behind a gap says so. It stays at its time, and the one behind it goes.
-    const bool tells = time.eFFlags & (eZFF_Break | eZFF_SkippedFrame);
-    if (step == LivePace::Step::Skip && ready_.size() > 1u + tells) {
-        const auto gone = ready_.begin() + tells;
-        const int64_t length = gone->end - gone->start;
-        SpliceIn(gone[1].frame.Get(), gone->frame.Get());
-        ready_.erase(gone);
-        paceShift_ -= length;
-        if (tells) ready_.front().start += length, ready_.front().end += length;
-    }
-    ReadyFrame& frame = ready_.front();
-    frame.frame->FrameTimeGet(&time);
-    time.rtStartTime = frame.start + paceShift_;
-    time.rtEndTime = frame.end + paceShift_;
-    frame.frame->FrameTimeSet(&time);
-    next->frame = frame;
-    next->isRepeat = step == LivePace::Step::Repeat &&
-                     SUCCEEDED(CloneFrame(next->frame.frame.Get(), frame.frame.Put(), eZFC_Reference));
-    if (next->isRepeat) {
-        frame.comesAgain = true;
-        SetFlags(frame.frame.Get(), 0, eZFF_Break);
-        paceShift_ += frame.end - frame.start;
-    } else {
-        ready_.pop_front();
-    }
-}
-
 // A key frame stands for up to a second of the film. It is delivered in parts that last for one frame each at this
 // rate: a pause or another rate takes effect behind the one that is on air, and so before the film is over.
 ReadyFrame Playback::TakeAtHighSpeed() {
@@ -745,11 +620,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
-    if (answer == Answer::NotTaken) {
-        if (delivery.isRepeat) paceShift_ -= frame.end - frame.start;
-        if (!ready_.empty() && ready_.front().comesAgain) ready_.pop_front();
-        ready_.push_front(std::move(frame));
-    }
+    if (answer == Answer::NotTaken) live_.PutBack(ready_, std::move(frame), delivery.isRepeat);
     if (answer != Answer::Lost) return;
     // A receiver that fails at once would race through the film: wait for the frame's own duration.
     const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);

@@ -7,9 +7,7 @@
 #include <memory>
 #include <optional>
 
-#include "family/decoder/LivePace.h"
-#include "family/decoder/MediaSource.h"
-#include "family/decoder/Silence.h"
+#include "family/decoder/LiveFrames.h"
 #include "foundation/SimpleThread.h"
 #include "packer/ReceiverAnswer.h"
 
@@ -107,13 +105,9 @@ private:
     bool Rests() REQUIRES(lock_) { return restsSince_ == events_; }
     bool CanDeliver() REQUIRES(lock_);
     bool RunsUnseen() REQUIRES(lock_);
-    bool DropsFrames() REQUIRES(lock_);
     bool DropFrame() REQUIRES(lock_);
     bool TakeNext(Delivery* next);    // false when it is over
     bool IsStarving() REQUIRES(lock_);
-    void CountSilence() REQUIRES(lock_);
-    bool SkipsFiller() REQUIRES(lock_);
-    void TakeLive(Delivery* next) REQUIRES(lock_);
     ReadyFrame TakeAtHighSpeed() REQUIRES(lock_);
     void EndPut() REQUIRES(lock_);
     void Answered(Delivery& delivery, HRESULT hr);
@@ -147,12 +141,8 @@ private:
     bool hasBegun_ GUARDED_BY(lock_) = false;     // it has been playing, also without a receiver
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
     bool isHeld_ GUARDED_BY(lock_) = false;       // the same frame, by a pause
-    LivePace pace_ GUARDED_BY(lock_);
-    Silence silence_ GUARDED_BY(lock_);
-    std::optional<Deadline> starvesSince_ GUARDED_BY(lock_);
-    std::optional<Deadline> passedAt_ GUARDED_BY(lock_);    // off air: when the next frame of such a stream began
-    int64_t paceShift_ GUARDED_BY(lock_) = 0;    // of all times, by the frames that it has repeated or left out
-    uint64_t events_ GUARDED_BY(lock_) = 0;      // starts, positions, receivers, turns: each ends a rest
+    LiveFrames live_ GUARDED_BY(lock_);
+    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions, receivers, turns: each ends a rest
     std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
 
