@@ -48,8 +48,8 @@ HRESULT SpanReader::OpenAgain() {
         const MediaProgram& program = latest_->Program(options_->program.Get());
         if (&program == program_) return TakeProgram();
         AwaitPictures(ChoosePictures(program, *options_));
-        if (latePictures_ < 0) return TakeProgram();    // both have the same
-        SelectStreams();                                // its sound begins with its pictures
+        if (coming_.streamIndex < 0) return TakeProgram();    // both have the same
+        SelectStreams();                                      // its sound begins with its pictures
         return S_OK;
     }
     const int64_t time = NextStart();
@@ -71,7 +71,7 @@ bool SpanReader::GoesOn() const {
     if (!demuxer_.IsNetwork() || !hasOrigin_ || pictures < 0) return false;
     if (&program == program_) return true;
     const int64_t end = demuxer_.EndOf(pictures);
-    const int64_t playing = video_ ? demuxer_.EndOf(static_cast<int>(stream_ - info_->streams.data())) : kNoTime;
+    const int64_t playing = video_ ? demuxer_.EndOf(Shown()) : kNoTime;
     return end != kNoTime && playing != kNoTime && std::abs(end - playing) < kSecond;
 }
 
@@ -86,12 +86,8 @@ HRESULT SpanReader::TakeProgram() {
 }
 
 void SpanReader::AwaitPictures(int streamIndex) {
-    const bool isShown = video_ && streamIndex == stream_ - info_->streams.data();
-    if (isShown) streamIndex = -1;
-    if (streamIndex == latePictures_) return;
-    lost_.reset();
-    back_ = {};
-    latePictures_ = streamIndex;
+    if (video_ && streamIndex == Shown()) streamIndex = -1;
+    if (streamIndex != coming_.streamIndex) coming_ = {streamIndex};
 }
 
 HRESULT SpanReader::OpenSound(OpenTracks open) {
@@ -106,10 +102,8 @@ HRESULT SpanReader::OpenStreams() {
     info_ = latest_ = demuxer_.Info();
     program_ = &info_->Program(options_->program.Get());
     video_.reset();
-    lost_.reset();
-    back_ = {};
+    coming_ = {};
     stream_ = nullptr;
-    latePictures_ = -1;
     if (const int streamIndex = ChoosePictures(*program_, *options_); streamIndex >= 0) {
         video_ = std::make_unique<VideoReader>(demuxer_, streamIndex);
         stream_ = &info_->streams[streamIndex];
@@ -125,20 +119,19 @@ HRESULT SpanReader::OpenStreams() {
 
 void SpanReader::SelectStreams() {
     std::vector<int> streamIndexes;
-    if (video_) streamIndexes.push_back(static_cast<int>(stream_ - info_->streams.data()));
+    if (video_) streamIndexes.push_back(Shown());
     if (!keysOnly_)
         for (const auto* streams : {&sound_.Streams(), &sound_.LateStreams()})
             streamIndexes.insert(streamIndexes.end(), streams->begin(), streams->end());
-    if (latePictures_ >= 0) streamIndexes.push_back(latePictures_);
+    if (coming_.streamIndex >= 0) streamIndexes.push_back(coming_.streamIndex);
     for (int streamIndex : program_->cues) streamIndexes.push_back(streamIndex);
     if (!streamIndexes.empty()) demuxer_.Select(streamIndexes);
 }
 
 HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
-    inPieces_ = !video_ || isStill_;
-    picturesEnded_ = ended_ = false;
-    piecesFrom_ = inPieces_ ? time : 0;
-    piece_ = 0;
+    pieces_.reset();
+    if (!video_ || isStill_) pieces_ = Pieces{time};
+    ended_ = false;
     ReadStatus status;
     if (video_) {
         DecodedPicture decoded;
@@ -152,7 +145,7 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
         }
         if (status == ReadStatus::Nothing) {
             LosePictures();
-            piecesFrom_ = time;
+            pieces_->from = time;
             status = sound_.FindStart(time, &origin_);
         }
     } else {
@@ -180,7 +173,7 @@ HRESULT SpanReader::Reconnect(int64_t time, bool isLost) {
     if (HRESULT hr = demuxer_.Reconnect(isLost); FAILED(hr)) return hr;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     const HRESULT hr = FindOrigin(time);
-    if (SUCCEEDED(hr) && !video_) LetLastStand();
+    if (SUCCEEDED(hr) && !video_) LetLastStand(time);
     return hr;
 }
 
@@ -202,85 +195,78 @@ void SpanReader::TakeLateStreams() {
     latest_ = std::move(latest);
     program_ = &latest_->Program(options_->program.Get());
     if (ownSound_ && !isMute_) sound_.FindLate(options_->audioTrack.Get(), wantedBits_, *options_);
-    if (!video_ && latePictures_ < 0 && demuxer_.IsNetwork()) latePictures_ = ChoosePictures(*program_, *options_);
+    if (!video_ && coming_.streamIndex < 0 && demuxer_.IsNetwork()) coming_ = {ChoosePictures(*program_, *options_)};
     SelectStreams();
 }
 
 int64_t SpanReader::NextStart() const {
-    if (inPieces_) return timeline_.PieceStart(piecesFrom_, piece_);
+    if (pieces_) return PieceStart(pieces_->next);
     return timeline_.Held() ? timeline_.Held()->start : timeline_.NextStart();
 }
 
-void SpanReader::TakeLatePictures() {
+void SpanReader::TakeComing() {
     const int64_t piece = NextStart(), next = origin_ + piece;
-    const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(latePictures_);
-    if (!back_.picture && (first == kNoTime || (first > next && !inPieces_))) return;
-    if (!lost_) {
-        lost_ = std::make_unique<VideoReader>(demuxer_, latePictures_);
-        if (FAILED(lost_->Open(*options_))) return EndLatePictures();
+    const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(coming_.streamIndex);
+    DecodedPicture& picture = coming_.first;
+    if (!picture.picture && (first == kNoTime || (first > next && !pieces_))) return;
+    if (!coming_.reader) {
+        coming_.reader = std::make_unique<VideoReader>(demuxer_, coming_.streamIndex);
+        if (FAILED(coming_.reader->Open(*options_))) return EndComing();
     }
     // Torn ones are passed over in their time: the sound mustn't wait for the whole one behind them.
-    for (int i = 0; !back_.picture || (back_.isTorn && back_.time <= next + half) ||
-                    (back_.time != kNoTime && back_.time < next - half);
+    for (int i = 0; !picture.picture || (picture.isTorn && picture.time <= next + half) ||
+                    (picture.time != kNoTime && picture.time < next - half);
          ++i) {
         if (i == kMostAtOnce) return;
-        const ReadStatus status = lost_->Next(&back_, next);
-        if (status == ReadStatus::End) return EndLatePictures();
-        if (status == ReadStatus::Nothing && inPieces_ && back_.picture && !back_.isTorn) {
+        const ReadStatus status = coming_.reader->Next(&picture, next);
+        if (status == ReadStatus::End) return EndComing();
+        if (status == ReadStatus::Nothing && pieces_ && picture.picture && !picture.isTorn) {
             // A slow feed brings the next one much later. This one stands until then, however late it came.
-            KnowLatePictures();
-            lastPicture_ = std::exchange(back_, {}).picture;
-            piecesFrom_ = piece;
-            piece_ = 0;
+            KnowComing();
+            lastPicture_ = std::exchange(picture, {}).picture;
+            pieces_ = Pieces{piece};
         }
         if (status != ReadStatus::Ok) return;    // its decoder needs more packets
     }
-    if (back_.time > next + half) return;
+    if (picture.time > next + half) return;
 
-    KnowLatePictures();
+    KnowComing();
     timeline_.DropPictures();
-    timeline_.PutAt(std::move(back_.picture), piece);
-    inPieces_ = false;
-    video_ = std::move(lost_);
-    EndLatePictures();
+    timeline_.PutAt(std::move(picture.picture), piece);
+    pieces_.reset();
+    video_ = std::move(coming_.reader);
+    EndComing();
     if (&latest_->Program(options_->program.Get()) != program_) TakeProgram();    // without sound if that fails
 }
 
 // Their format and rate, if another stream was shown before, or none.
-void SpanReader::KnowLatePictures() {
-    if (stream_ && stream_ - info_->streams.data() == latePictures_) return;
+void SpanReader::KnowComing() {
+    if (coming_.streamIndex == Shown()) return;
     info_ = latest_;
-    stream_ = &info_->streams[latePictures_];
+    stream_ = &info_->streams[coming_.streamIndex];
     timeline_.Open(stream_, true);
 }
 
-void SpanReader::EndLatePictures() {
-    lost_.reset();
-    back_ = {};
-    latePictures_ = -1;
+void SpanReader::EndComing() {
+    coming_ = {};
     SelectStreams();
 }
 
 // Sound goes on alone: the last picture stands until others come.
 void SpanReader::LosePictures() {
     std::unique_ptr<VideoReader> lost = std::move(video_);
-    if (latePictures_ < 0) {
-        latePictures_ = static_cast<int>(stream_ - info_->streams.data());
-        lost_ = std::move(lost);
-    }
-    piecesFrom_ = timeline_.NextStart();
-    LetLastStand();
+    if (coming_.streamIndex < 0) coming_ = {Shown(), std::move(lost)};
+    LetLastStand(timeline_.NextStart());
     SelectStreams();
 }
 
-// In pieces, from where it begins.
-void SpanReader::LetLastStand() {
+// From where it begins, or else from that time on.
+void SpanReader::LetLastStand(int64_t from) {
     if (const auto& held = timeline_.Held()) {
         lastPicture_ = held->picture;
-        piecesFrom_ = std::max<int64_t>(0, held->start);
+        from = std::max<int64_t>(0, held->start);
     }
-    piece_ = 0;
-    inPieces_ = true;
+    pieces_ = Pieces{from};
     timeline_.DropPictures();
 }
 
@@ -313,9 +299,9 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
     }
     keysOnly_ = keysOnly && video_;
     timeline_.Restart(time, keysOnly_);
-    picturesEnded_ = ended_ = false;
-    inPieces_ = !video_ || isStill_;
-    piecesFrom_ = piece_ = 0;
+    ended_ = false;
+    pieces_.reset();
+    if (!video_ || isStill_) pieces_ = Pieces{0};
     if (isStill_) return S_OK;
 
     SelectStreams();
@@ -372,29 +358,28 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
 
 // The position lies behind all that has been recorded by now: that goes on from its last picture.
 void SpanReader::GoToNewest() {
-    const int64_t end = demuxer_.EndOf(static_cast<int>(stream_ - info_->streams.data()));
-    const int64_t newest = end - timeline_.FrameDuration();
+    const int64_t newest = demuxer_.EndOf(Shown()) - timeline_.FrameDuration();
     timeline_.SeekBack(newest - origin_);
     video_->ShowFrom(newest);
 }
 
 // What comes next from the buffer is far away.
 bool SpanReader::IsBeforeSilence(int64_t time) const {
-    return demuxer_.NextTime(static_cast<int>(stream_ - info_->streams.data())) > origin_ + time + kMostInWork;
+    return demuxer_.NextTime(Shown()) > origin_ + time + kMostInWork;
 }
 
 ReadStatus SpanReader::Next(Span* span, int64_t until) {
     *span = {};
     if (ended_) return ReadStatus::End;
     TakeLateStreams();
-    const int64_t end = inPieces_ ? timeline_.PieceStart(piecesFrom_, piece_ + 1) : timeline_.NextEnd();
+    const int64_t end = pieces_ ? PieceStart(pieces_->next + 1) : timeline_.NextEnd();
     if (sound_.TakeLate(origin_ + end, *options_)) {
         sound_.SetOrigin(origin_);
         SelectStreams();
     }
     if (sound_.LateStreams().empty()) demuxer_.MarkPlayed(latest_);
-    if (latePictures_ >= 0) TakeLatePictures();
-    while (!inPieces_) {
+    if (coming_.streamIndex >= 0) TakeComing();
+    while (!pieces_) {
         if (timeline_.Next(span)) {
             span->isOld |= demuxer_.IsNetwork() && IsBeforeSilence(span->end);
             return ReadStatus::Ok;
@@ -415,7 +400,7 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
             break;
         }
         if (status != ReadStatus::End || !timeline_.Held() || demuxer_.IsCutOff()) return status;
-        LetLastStand();
+        LetLastStand(0);
     }
     return NextPiece(span);
 }
@@ -428,8 +413,8 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
         *end = std::min(time, Duration());
         return ReadStatus::Ok;
     }
-    const int64_t slideEnd = std::min(piecesFrom_ + timeline_.SlideLength(), Duration());
-    const int64_t pictures = video_ ? std::max(piecesFrom_ + timeline_.FrameDuration(), slideEnd) : 0;
+    const int64_t slideEnd = std::min(pieces_->from + timeline_.SlideLength(), Duration());
+    const int64_t pictures = video_ ? std::max(pieces_->from + timeline_.FrameDuration(), slideEnd) : 0;
     *end = std::min(time, pictures);
     if (video_ && (!sound_.HasSound() || demuxer_.IsNetwork())) return ReadStatus::Ok;
     int64_t sound = 0;
@@ -445,17 +430,16 @@ ReadStatus SpanReader::NextOfLastKey(Span* span) {
         const int64_t end = demuxer_.EndOf(streamIndex);
         return end == kNoTime ? 0 : end - origin_;
     };
-    const int pictures = static_cast<int>(stream_ - info_->streams.data());
-    int64_t end = std::max(endOf(pictures), piecesFrom_ + timeline_.FrameDuration());
+    int64_t end = std::max(endOf(Shown()), pieces_->from + timeline_.FrameDuration());
     const int64_t tail = end + kShortestTail;
     for (int streamIndex : sound_.Streams())
         if (endOf(streamIndex) >= tail) end = std::max(end, endOf(streamIndex));
     if (timeline_.Wanted() != kNoTime) {
         const int64_t wanted = std::min(timeline_.Wanted() + kEarly, end - 1);
-        piece_ = std::max(piece_, (wanted - piecesFrom_) / kLongestKeySpan);
+        pieces_->next = std::max(pieces_->next, (wanted - pieces_->from) / kLongestKeySpan);
     }
-    span->isRepeat = piece_ > 0;
-    span->start = piecesFrom_ + piece_++ * kLongestKeySpan;
+    span->isRepeat = pieces_->next > 0;
+    span->start = pieces_->from + pieces_->next++ * kLongestKeySpan;
     span->end = std::min(span->start + kLongestKeySpan, end);
     span->isLast = ended_ = span->end == end;
     timeline_.Finish(span, lastPicture_);
@@ -468,12 +452,13 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     if (timeline_.Wanted() != kNoTime) {
         const int64_t reached = timeline_.Wanted() + kEarly;
         if (ReadStatus status = FindEnd(reached + 1, &end); status != ReadStatus::Ok) return status;
-        piece_ = std::max(piece_, timeline_.PieceAt(piecesFrom_, std::min(reached, end - 1)));
+        pieces_->next = std::max(pieces_->next, timeline_.PieceAt(pieces_->from, std::min(reached, end - 1)));
     }
-    span->start = timeline_.PieceStart(piecesFrom_, piece_);
-    span->end = timeline_.PieceStart(piecesFrom_, piece_ + 1);
+    span->start = PieceStart(pieces_->next);
+    span->end = PieceStart(pieces_->next + 1);
     if (ReadStatus status = FindEnd(span->end + 1, &end); status != ReadStatus::Ok) return status;
     if (end <= span->end && !isStill_ && demuxer_.IsCutOff()) return ReadStatus::End;
+    span->isRepeat = pieces_->next++ > 0;
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
         const HRESULT hr = Reconnect(span->start, true);
@@ -483,7 +468,6 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);
     if (!span->isLast) reconnected_ = false;
-    span->isRepeat = piece_++ > 0;
     timeline_.Finish(span, lastPicture_);
     return ReadStatus::Ok;
 }

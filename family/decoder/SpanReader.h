@@ -1,6 +1,7 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
 #include <map>
+#include <optional>
 
 #include "family/decoder/PictureTimeline.h"
 #include "family/decoder/SoundReader.h"
@@ -53,13 +54,15 @@ private:
     bool GoesOn() const;
     HRESULT TakeProgram();
     void AwaitPictures(int streamIndex);
+    // Index of the stream whose pictures are shown, or were until they were lost; below 0: there were none.
+    int Shown() const { return stream_ ? static_cast<int>(stream_ - info_->streams.data()) : -1; }
     int64_t NextStart() const;    // of the next span
     void TakeLateStreams();
-    void TakeLatePictures();
-    void KnowLatePictures();
-    void EndLatePictures();
+    void TakeComing();
+    void KnowComing();
+    void EndComing();
     void LosePictures();
-    void LetLastStand();
+    void LetLastStand(int64_t from);
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
     // With `heard`, the file's time, not while a feed only sends its sound.
@@ -74,6 +77,7 @@ private:
     bool IsBeforeSilence(int64_t time) const;
 
     // Where there are no more pictures, time goes on in equal pieces.
+    int64_t PieceStart(int64_t number) const { return timeline_.PieceStart(pieces_->from, number); }
     ReadStatus NextPiece(Span* span);
     ReadStatus NextOfLastKey(Span* span);
     ReadStatus FindEnd(int64_t time, int64_t* end);
@@ -85,9 +89,12 @@ private:
     std::unique_ptr<VideoReader> video_;
     const MediaProgram* program_ = nullptr;    // the latest
     const MediaStream* stream_ = nullptr;      // of the pictures
-    int latePictures_ = -1;                    // index of a stream that is shown as soon as its time comes
-    DecodedPicture back_;                      // the first one of these
-    std::unique_ptr<VideoReader> lost_;        // its decoder, which goes on where it was lost
+    // Of a feed: they are shown as soon as their time comes, since there are none now, or another camera was chosen.
+    struct Coming {
+        int streamIndex = -1;                        // below 0: there are none
+        std::unique_ptr<VideoReader> reader = {};    // which goes on where it was lost
+        DecodedPicture first = {};
+    } coming_;
     int wantedBits_ = 0;
     bool isStill_ = false, ownSound_ = true, isMute_ = false;
 
@@ -98,11 +105,14 @@ private:
     int64_t countsFrom_ = kNoTime;    // when the first one behind a seek is shown
     PictureTimeline timeline_;
     bool keysOnly_ = false;
-    bool picturesEnded_ = false, ended_ = false, reconnected_ = false;
+    bool ended_ = false, reconnected_ = false;
 
-    PicturePtr lastPicture_;    // in the pieces
-    int64_t piecesFrom_ = 0, piece_ = 0;
-    bool inPieces_ = false;
+    struct Pieces {
+        int64_t from = 0;    // a media time
+        int64_t next = 0;    // its number
+    };
+    std::optional<Pieces> pieces_;
+    PicturePtr lastPicture_;    // which stands in them
 };
 
 }    // namespace nolvaret
