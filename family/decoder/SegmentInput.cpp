@@ -149,6 +149,9 @@ void SegmentInput::Prepare(const AVFormatContext& feed) {
     ReadNew();
     if (times_.MayBeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
     av_opt_get_int(feed.priv_data, "extension_picky", 0, &isPicky_);
+    // Behind pictures that were reordered it doesn't believe that others are decoded when they are shown. It would take
+    // that time from them, and read them all before the sound from another playlist.
+    if (times_.HasOwnSound()) av_opt_set(feed.priv_data, "seg_format_options", "fflags=+nofillin", 0);
 }
 
 void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** place, Part& part) {

@@ -13,7 +13,6 @@ constexpr int64_t kTicks = SegmentList::kTicks, kRound = int64_t{1} << 33;
 constexpr size_t kPacketBytes = 188, kChunk = 174 * kPacketBytes, kMostForPicture = 32 * kChunk;
 constexpr size_t kHead = 19;    // bytes of a picture's or sound's head, with both times
 constexpr uint8_t kSync = 0x47;
-constexpr int64_t kWhole = INT64_MAX / 2;       // bytes
 constexpr int64_t kSoundAhead = kTicks / 20;    // of the pictures that it comes with, at most
 constexpr int kMostInVain = 6;                  // readings of a playlist: FFmpeg gives it up at the next one
 
@@ -56,31 +55,6 @@ uint8_t* HeadIn(uint8_t* packet) {
 }
 
 bool IsPicture(const uint8_t* head) { return (head[3] & 0xF0) == 0xE0; }
-
-// Gives the packet that has to follow, with what has no room any more.
-std::vector<uint8_t> AddDecodingTime(uint8_t* packet, uint8_t* head) {
-    constexpr int kTime = 5;    // bytes
-    uint8_t *shown = head + 9, *decoded = shown + kTime, *end = packet + kPacketBytes;
-    std::vector<uint8_t> next(kPacketBytes, 0xFF);
-    next[0] = kSync;
-    next[1] = packet[1] & 0xBF;    // nothing begins in it
-    next[2] = packet[2];
-    next[3] = uint8_t((packet[3] & 0xC0) | 0x30 | ((packet[3] + 1) & 0x0F));
-    next[4] = kPacketBytes - 5 - kTime;    // of filling, with its first byte
-    next[5] = 0;
-    std::copy(end - kTime, end, next.end() - kTime);
-    std::copy_backward(decoded, end - kTime, end);
-    std::copy(shown, decoded, decoded);
-    AddAt(decoded, -1);
-    shown[0] |= 0x10;
-    decoded[0] = uint8_t((decoded[0] & 0x0F) | 0x10);
-    head[7] |= 0x40;
-    head[8] += kTime;
-    const int told = head[4] << 8 | head[5], size = told == 0 || told + kTime > 0xFFFF ? 0 : told + kTime;
-    head[4] = uint8_t(size >> 8);
-    head[5] = uint8_t(size);
-    return next;
-}
 
 }    // namespace
 
@@ -132,8 +106,6 @@ private:
         if (!offset_ && first)
             offset_ = times_.OffsetOf(playlist_, segment_, TimeAt(first + 9), IsPicture(first), endBefore_);
         if (offset_) Correct();
-        const bool isPart = left_ < kWhole;    // FFmpeg would read no more than that
-        if (times_.hasOwnSound_ && !isPart && chunk_[0] == kSync) TellDecoding();
         return 0;
     }
 
@@ -166,27 +138,6 @@ private:
             if (IsPicture(head) && (pictures_ == 0 || stream == stream_)) Count(TimeAt(head + 9), stream);
             return false;
         });
-    }
-
-    // Behind pictures that were reordered FFmpeg doesn't believe that others are decoded when they are shown. It leaves
-    // these without that time, and reads them all before the sound from another playlist. So they get one, a tick
-    // before.
-    void TellDecoding() {
-        std::vector<uint8_t> all;
-        size_t at = 0;
-        for (; at + kPacketBytes <= chunk_.size(); at += kPacketBytes) {
-            uint8_t* packet = &chunk_[at];
-            int& added = line_.added[(packet[1] & 0x1F) << 8 | packet[2]];
-            packet[3] = uint8_t((packet[3] & 0xF0) | ((packet[3] + added) & 0x0F));
-            uint8_t* head = HeadIn(packet);
-            const bool lacksTime = head && IsPicture(head) && !(head[7] & 0x40);
-            const auto next = lacksTime ? AddDecodingTime(packet, head) : std::vector<uint8_t>();
-            all.insert(all.end(), packet, packet + kPacketBytes);
-            all.insert(all.end(), next.begin(), next.end());
-            added += lacksTime;
-        }
-        all.insert(all.end(), chunk_.begin() + at, chunk_.end());
-        chunk_.swap(all);
     }
 
     void Count(int64_t time, int stream) {
@@ -228,7 +179,7 @@ void SegmentTimes::Read(SegmentList read) {
     const bool hasNew = !read.isLive || first + std::ssize(read.segments) != known.first + std::ssize(known.segments);
     known.readInVain = hasNew ? 0 : known.readInVain + 1;
     if (hasNew) known.hasStalled = known.isLeftBehind = false;
-    if (hasNew && !known.hasPictures)
+    if (hasNew)
         for (auto& [address, playlist] : playlists_) playlist.isLeftBehind |= playlist.hasStalled;
     if (!known.segments.empty()) {
         const int64_t end = known.first + std::ssize(known.segments);
@@ -250,7 +201,7 @@ void SegmentTimes::Read(SegmentList read) {
 bool SegmentTimes::HasStalled() const {
     return hasOwnSound_ && std::ranges::any_of(playlists_, [](const auto& playlist) {
                const Playlist& it = playlist.second;
-               return it.hasPictures && it.readInVain >= kMostInVain && !it.isLeftBehind;
+               return it.readInVain >= kMostInVain && !it.isLeftBehind;
            });
 }
 
@@ -321,7 +272,6 @@ void SegmentTimes::Open(AVIOContext** place, const std::string& name, int64_t si
     }
     if (!segment) return;
     latest_ = std::max(latest_, segment->start);
-    found.added = lines_[place].added;
     Line& line = lines_[place] = found;
     const std::optional<int64_t> end = std::exchange(line.end, std::nullopt);
     auto reader = std::make_unique<Reader>(*this, *line.playlist, line, *segment, end, *place, size);

@@ -20,6 +20,7 @@ public:
     void Read(SegmentList read);
     bool BeginAnew() const { return beginAnew_; }
     bool MayBeginAnew() const { return mayBeginAnew_; }              // a live playlist may tell it just before
+    bool HasOwnSound() const { return hasOwnSound_; }                // it has a playlist of its own
     bool HasFragments() const;                                       // of MP4
     bool NamesHeader(const std::string& name) const;                 // of such
     std::optional<int64_t> SizeOf(const std::string& name) const;    // of a segment that is a part of a file
@@ -27,8 +28,8 @@ public:
     void Seek(int64_t time);                  // 100 ns: where the next segment lies that is read
     void GoOn(const SegmentTimes& before);    // of the same stream, which is opened anew
 
-    // FFmpeg is about to give up the pictures' playlist, as it names no new segment. It would go on with the sound
-    // alone, also once there are pictures again.
+    // FFmpeg is about to give up a playlist, as it names no new segment. It would go on with the sound or the pictures
+    // alone, also once there are both again.
     bool HasStalled() const;
 
     // A segment's connection is read through another one then. `size`: its bytes, if it's only a part of a file.
@@ -46,13 +47,12 @@ private:
         bool hasPictures = false;
         int readInVain = 0;           // in a row, without a new segment
         bool hasStalled = false;      // in the connection before
-        bool isLeftBehind = false;    // the sound has new segments since
+        bool isLeftBehind = false;    // another one has new segments since
     };
     struct Line {
         Playlist* playlist = nullptr;
         int64_t number = 0;            // of the segment that was opened last
         std::optional<int64_t> end;    // of its pictures
-        std::map<int, int> added{};    // packets, by their ids
     };
     struct Clock {
         int64_t offset = 0;    // is added to its times

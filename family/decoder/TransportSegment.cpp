@@ -181,9 +181,6 @@ void TransportSegment::Send(AVPacket& packet) {
         av_packet_rescale_ts(&packet, track.filter->time_base_out, to.time_base);
         packet.pts += kStart;
         packet.dts += kStart;
-        // Behind an encoder that reorders its pictures FFmpeg wouldn't believe that, and read them far ahead of sound
-        // from another playlist.
-        if (packet.dts == packet.pts && to.codecpar->codec_type == AVMEDIA_TYPE_VIDEO) --packet.dts;
         packet.stream_index = track.number;
         // A fragment may have all its sound behind its pictures, which live would count as lost then.
         av_interleaved_write_frame(stream_.get(), &packet);
