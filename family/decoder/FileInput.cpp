@@ -138,7 +138,15 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
     gapTo_ = to;
 }
 
-void FileInput::Replace(std::string text) { text_ = std::move(text); }
+void FileInput::Rewind() {
+    avio_flush(context_);    // else FFmpeg would find the old text in its buffer
+    avio_seek(context_, 0, SEEK_SET);
+}
+
+void FileInput::Exchange(std::string text) {
+    text_ = std::move(text);
+    Rewind();
+}
 
 int FileInput::ReadAt(int64_t byte, char* buffer, int size) {
     if (interrupted_()) return AVERROR_EXIT;

@@ -32,8 +32,9 @@ public:
     AVIOContext* Context() { return context_; }
     // Before the first read: passes over this part, so there is no way back.
     void LeaveOut(int64_t from, int64_t to);
-    // Before the first read: this is read in its place.
-    void Replace(std::string text);
+    // From its beginning again, also where this is read in its place from now on.
+    void Rewind();
+    void Exchange(std::string text);
     // Beside the reads of FFmpeg. How many bytes there were, or an error.
     int ReadAt(int64_t byte, char* buffer, int size);
     int64_t Size();    // asks the disk, which may not answer

@@ -141,21 +141,6 @@ std::string CompleteList(const std::string& list, const std::string& path, const
     return isAnyThere ? WithoutLost(films) : list;    // FFmpeg tells what is wrong with it
 }
 
-std::string LeaveOutLost(const std::string& list, const std::string& path, int64_t time,
-                         const AVIOInterruptCB& cancelled) {
-    std::vector<ListedFilm> films = ParseList(list);
-    int64_t start = 0;
-    for (ListedFilm& film : films) {
-        if (start > time) {
-            const auto times = ReadTimes(film, path, cancelled);
-            film.isLost = times && times->isLost;
-            break;
-        }
-        start += std::max<int64_t>(0, film.duration);
-    }
-    return WithoutLost(films);
-}
-
 // FFmpeg opens the first film of a list whatever it is to play, and others where it goes to. So another one stands for
 // what is lost, with nothing of its own.
 ShorterList LeaveOutRest(const std::string& list, int64_t time, size_t more) {

@@ -11,10 +11,6 @@ namespace nolvaret {
 // ends there. `path` is the list's own.
 std::string CompleteList(const std::string& list, const std::string& path, const AVIOInterruptCB& cancelled);
 
-// A complete list without the film behind that time (100 ns from the list's start), if that is lost by now.
-std::string LeaveOutLost(const std::string& list, const std::string& path, int64_t time,
-                         const AVIOInterruptCB& cancelled);
-
 inline constexpr int64_t kLeastOfFilm = 100 * kMillisecond;    // less isn't missed at its end
 
 // A list in which a film ends early, and the next one begins then. No text: there is none.

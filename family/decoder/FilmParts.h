@@ -7,13 +7,6 @@
 
 namespace nolvaret {
 
-// Times in 100 ns.
-struct FilmPart {
-    int64_t byte = 0;      // where it begins
-    int64_t start = 0;     // and when, in times that run on from part to part
-    int64_t offset = 0;    // by which they are later than its own
-};
-
 bool MayHaveParts(const AVFormatContext& film);
 
 // None for a film in one piece. Else `info`, which was read from `film`, gets the length of all parts together. `file`

@@ -2,6 +2,7 @@
 // one, and each new connection would show the same old segments.
 #pragma once
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 
 #include "platform/system/Lock.h"
@@ -15,6 +16,9 @@ public:
         int64_t end = 0;      // the number behind the newest segment; 0: there was none
         int64_t since = 0;    // when a playlist has named that first
     };
+
+    // `playsPast`: all that a live playlist still names is wanted.
+    explicit LiveEdge(bool playsPast) : playsPast_(playsPast) {}
 
     // The next playlists are those of a new connection. Its encoder may count from the beginning again.
     void Connect() {
@@ -43,11 +47,17 @@ public:
     // been full meanwhile.
     bool HasStopped() const {
         Hold hold(lock_);
-        return now_.end > 0 && readAt_ - now_.since >= kSegmentsToBegin * longest_;
+        return !playsPast_ && now_.end > 0 && readAt_ - now_.since >= kSegmentsToBegin * longest_;
     }
+    // One that has stopped can't be opened. Once it was, it may still go on.
+    void EndOpening() { isOpening_ = false; }
+    bool EndsOpening() const { return isOpening_ && HasStopped(); }
 
 private:
     static constexpr int64_t kSegmentsToBegin = 3;
+
+    const bool playsPast_;
+    std::atomic<bool> isOpening_{true};
 
     mutable Lock lock_;
     Known before_ GUARDED_BY(lock_), now_ GUARDED_BY(lock_);

@@ -65,42 +65,16 @@ int64_t LocalSource::Duration() {
 
 MediaStatus LocalSource::Status() {
     MediaStatus status;
-    status.hasJustBegun = demuxer_->HasJustBegun();
     if (!isOpen_) {
+        status.hasJustBegun = demuxer_->HasJustBegun();
         if (demuxer_->IsDiskSilent()) status.signal = static_cast<int64_t>(StreamSignal::Lost);
         return status;
     }
-    const std::shared_ptr<const MediaInfo> media = demuxer_->Info();
-    const MediaProgram& program = media->Program(options_->program.Get());
+    static_cast<MediaFigures&>(status) = demuxer_->Figures();
     status.duration = std::max<int64_t>(0, Duration());
-    status.bitRate = std::max<int64_t>(0, media->bitRate);
-    status.videoTracks = std::ssize(program.pictures) + std::ssize(program.covers);
-    status.audioTracks = std::ssize(program.sound);
-    status.subtitleTracks = std::ssize(program.subtitles);
-    status.programs = media->hasPrograms ? std::ssize(media->programs) : 0;
-    status.isNetwork = demuxer_->IsNetwork();
-    status.isUnstoppable = demuxer_->IsUnstoppable();
-    status.signal = static_cast<int64_t>(demuxer_->Signal());
-    status.bringsSegments = demuxer_->BringsSegments();
-    const LiveEdge::Known newest = demuxer_->Newest();
-    status.newestSegment = newest.end;
-    status.newestSince = newest.since;
-    status.hasStopped = demuxer_->HasStopped();
-    status.grows = demuxer_->IsArriving() || (demuxer_->File() && demuxer_->File()->Grows());
-    status.isRewritten = demuxer_->File() && demuxer_->File()->IsRewritten();
     status.lacksSound = static_cast<uint32_t>(frames_.WhySoundIsMissing());
     status.lacksEye = static_cast<uint32_t>(frames_.WhyEyeIsMissing());
     status.lacksCaptions = static_cast<uint32_t>(frames_.WhyCaptionsAreMissing());
-
-    status.buffered = demuxer_->Buffered();
-    status.bufferedVideo = demuxer_->Buffered(AVMEDIA_TYPE_VIDEO);
-    status.bufferedAudio = demuxer_->Buffered(AVMEDIA_TYPE_AUDIO);
-    status.bufferedData = demuxer_->Buffered(AVMEDIA_TYPE_DATA);
-    status.bufferedSubtitles = demuxer_->Buffered(AVMEDIA_TYPE_SUBTITLE);
-    const Demuxer::Rates rates = demuxer_->AverageRates();
-    status.videoRate = RoundToInt64(rates.video);
-    status.audioRate = RoundToInt64(rates.audio);
-    status.dataRate = RoundToInt64(rates.data);
 
     Hold hold(lock_);
     status.timecode = timecode_;

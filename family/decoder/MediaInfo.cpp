@@ -275,6 +275,10 @@ MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
 
 MediaInfo ReadMediaInfoAgain(AVFormatContext& file, const MediaInfo& before) {
     MediaInfo info = ReadMediaInfo(file, before.isOneWay);
+    info.canSeek = before.canSeek;
+    info.isUnstoppable = before.isUnstoppable;
+    info.bringsSegments = before.bringsSegments;
+    info.parts = before.parts;
     const auto wasKnown = [&](int streamIndex) {
         return streamIndex < std::ssize(before.streams) && HasFormat(*before.streams[streamIndex].codec);
     };

@@ -54,6 +54,13 @@ struct MediaProgram {
     }
 };
 
+// Of a film that was joined of several. Times in 100 ns.
+struct FilmPart {
+    int64_t byte = 0;      // where it begins
+    int64_t start = 0;     // and when, in times that run on from part to part
+    int64_t offset = 0;    // by which they are later than its own
+};
+
 struct MediaInfo {
     std::vector<MediaStream> streams;
     std::vector<MediaProgram> programs;    // at least one: all streams, where a file has no programs
@@ -66,8 +73,11 @@ struct MediaInfo {
     double timecodeRate = 0;    // how many pictures it numbers in a second; 0: each one
     bool canSeek = false;
     bool isOneWay = false;    // it can, but only by reading from its beginning
-    bool isStill = false;     // a single picture
-    bool isCut = false;       // perhaps, anywhere in a broadcast: its first pictures can't be decoded
+    // Of a feed: its sender can't be made to wait, or its playlist grows by segments, each of which comes at once.
+    bool isUnstoppable = false, bringsSegments = false;
+    bool isStill = false;    // a single picture
+    std::vector<FilmPart> parts;
+    bool isCut = false;    // perhaps, anywhere in a broadcast: its first pictures can't be decoded
 
     std::vector<int> Clocks() const;    // the streams' numbers of them
     // The nearest one when there is no such number.

@@ -13,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds kAskAgain{500}, kLookAgain{20};
+constexpr std::chrono::milliseconds kLookAgain{20};
 
 // Also by hanging up in place of an answer.
 bool HasServerFailed(int error) {
@@ -58,11 +58,18 @@ bool IsInterrupted(const AVFormatContext& feed) {
 
 }    // namespace
 
-SegmentInput::SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait, LiveEdge& edge)
-    : open_(feed.io_open), close_(feed.io_close2), longestWait_(longestWait), edge_(edge) {
+SegmentInput::SegmentInput(AVFormatContext& feed, Reading& reading)
+    : open_(feed.io_open), close_(feed.io_close2), reading_(reading), longestWait_(reading.options->readUrlWait.Get()) {
     feed.opaque = this;
     feed.io_open = Open;
     feed.io_close2 = Close;
+    feed.interrupt_callback = {EndsWait, this};
+}
+
+int SegmentInput::EndsWait(void* self) {
+    auto& input = *static_cast<SegmentInput*>(self);
+    return input.reading_.time.IsOver() || input.HasBegunAnew() || input.HasStalled() ||
+           input.reading_.edge.EndsOpening();
 }
 
 bool SegmentInput::HasOtherCodec() {
@@ -96,6 +103,9 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
                                                          : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
         input.answeredAt_ = Clock::now();
+        // Of others the first packets tell that.
+        if (std::string_view(url).starts_with("srt") && input.reading_.answeredAt == 0)
+            input.reading_.answeredAt = NowMs();
         // An HTTP connection doesn't use it any more, but FFmpeg gives it to those for segments and new playlists.
         if (isHttp)
             av_opt_set_int(*place, "rw_timeout", std::chrono::microseconds(input.longestWait_).count(),
@@ -178,7 +188,7 @@ int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const 
         av_dict_free(&own);
         if (!HasServerFailed(error)) return error;
         if (!end) end = Clock::now() + longestWait_;
-        for (const auto next = Clock::now() + kAskAgain; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
+        for (const auto next = Clock::now() + kLongRest; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
             if (Clock::now() > *end || IsInterrupted(*feed)) return error;
     }
 }
@@ -233,7 +243,7 @@ void SegmentInput::Take(const SegmentList& list) {
     if (list.isLive) {
         const int64_t longest = std::ranges::max(list.segments, {}, &SegmentList::Segment::duration).duration;
         const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch());
-        edge_.Read(end, longest * 1000 / SegmentList::kTicks, now.count());
+        reading_.edge.Read(end, longest * 1000 / SegmentList::kTicks, now.count());
     }
     // One that is only a little older comes from a slow cache.
     const int64_t behind = std::max(*list.first, end / 2);

@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "family/decoder/FFmpeg.h"
-#include "family/decoder/LiveEdge.h"
+#include "family/decoder/Reading.h"
 #include "family/decoder/SegmentTimes.h"
 #include "family/decoder/StreamTables.h"
 #include "family/decoder/TransportSegment.h"
@@ -17,9 +17,9 @@ namespace nolvaret {
 
 class SegmentInput {
 public:
-    // For a stream that isn't open yet, and has to be closed first. A server that says nothing for `longestWait` is
-    // asked anew, and one that fails as long. `edge`: learns how far a live stream has got.
-    SegmentInput(AVFormatContext& feed, std::chrono::milliseconds longestWait, LiveEdge& edge);
+    // For a stream that isn't open yet, and has to be closed first. It ends FFmpeg's waits, and learns how far a live
+    // stream has got.
+    SegmentInput(AVFormatContext& feed, Reading& reading);
     SegmentInput(const SegmentInput&) = delete;
     SegmentInput& operator=(const SegmentInput&) = delete;
 
@@ -57,6 +57,7 @@ private:
     int OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, const AVDictionary* options,
                     const Part& part);
     static int Close(AVFormatContext* feed, AVIOContext* connection);
+    static int EndsWait(void* self);
     static unsigned long BeforeRefill(unsigned long connection, const uint8_t* bytes, unsigned size);
     void ReadNew();
     void ReadNew(Connection& connection);
@@ -67,8 +68,9 @@ private:
 
     int (*const open_)(AVFormatContext*, AVIOContext**, const char*, int, AVDictionary**);
     int (*const close_)(AVFormatContext*, AVIOContext*);
+    Reading& reading_;
+    // A server that says nothing for so long is asked anew, and one that fails as long.
     const std::chrono::milliseconds longestWait_;
-    LiveEdge& edge_;
     SegmentTimes times_;
     std::map<AVIOContext**, StreamTables> tables_;    // of each playlist, by the place where it keeps its connection
     std::map<AVIOContext**, TransportSegment::Header> headers_;    // the last one of each

@@ -692,6 +692,27 @@ TEST(Media, FilmsThatAListNamesPlayAsOne) {
     EXPECT_EQ(nested.PlayToEnd().size(), 50);
 }
 
+// What is just being read then isn't where it has to be, and yet nothing is missing before it.
+TEST(Media, PositionsInAListCostNothingOfItsFilms) {
+    std::string list = "ffconcat version 1.0\n";
+    for (int i = 0; i < 4; ++i) {
+        const std::string name = "row" + std::to_string(i) + ".mkv";
+        const std::string film = MakeClip({.name = name, .frames = 50, .firstNumber = 50 * i});
+        list += "file " + std::filesystem::path(film).filename().string() + "\n";
+    }
+    Player player(MakeFile("positions.ffconcat", list));
+    for (int i = 0; i < 200; ++i) {
+        player.file->FilePosSet(i % 2 ? 0.5 : 6.5, 0);
+        std::this_thread::sleep_for(std::chrono::milliseconds(i % 7));
+    }
+    player.file->FilePosSet(0, 0);
+    std::vector<Taken> frames = player.PlayToEnd();
+    const auto start = std::find_if(frames.rbegin(), frames.rend(), [](const Taken& it) { return it.IsBreak(); });
+    frames.erase(frames.begin(), start.base() - 1);    // one more may come from before
+    ASSERT_EQ(frames.size(), 200);
+    for (int i = 0; i < 200; ++i) EXPECT_EQ(frames[i].number, i);
+}
+
 TEST(Media, AFilmOfAListThatIsMissingCostsOnlyItself) {
     const auto copy = [](const std::string& name, int first) {
         const Clip clip{.name = name, .frames = 50, .firstNumber = first, .soundSeconds = 0};
@@ -855,6 +876,18 @@ TEST(Media, BrokenFilesKeepTheirOrderBackwards) {
         for (size_t i = 1; i < frames.size(); ++i) EXPECT_LE(frames[i].end, frames[i - 1].start) << path;
         EXPECT_EQ(frames.back().start, 0) << path;
     }
+}
+
+TEST(Media, AFilmMayComeThroughAPipe) {
+    const std::string film = ReadWholeFile(MakeClip({.name = "piped.ts"}));
+    const std::string pipe = MakeFile("pipe.ts", "");
+    std::filesystem::remove(pipe);
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    std::thread writer([&] { std::ofstream(pipe, std::ios::binary) << film; });
+    Player player(pipe);
+    EXPECT_EQ(player.opened, S_OK);
+    EXPECT_EQ(player.PlayToEnd().size(), 100);
+    writer.join();
 }
 
 TEST(Media, WhatIsNoMediaFails) {
