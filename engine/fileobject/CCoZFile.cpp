@@ -316,7 +316,7 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
 HRESULT CCoZFile::OpenPresent() {
     const uint64_t openings = openings_;
     for (bool hasDied = false;;) {
-        while (comingTargets_ > 0 && !MustNotWait()) SleepMillisecond();
+        while (coming_.Any() && !MustNotWait()) SleepMillisecond();
         Changing change(*this, "OpenPresent");
         if (!change) return Z_E_LOCK_GIVEN_UP;
         const ComPtr<IZPacker_I> present = readers_.Current();
@@ -332,7 +332,7 @@ HRESULT CCoZFile::OpenPresent() {
         if (!IsStreamTarget()) ReadNextPosition(present.Get(), &place);
         const HRESULT hr =
             readers_.Open(readers_.CurrentIndex(), {.present = FileReaders::Present::IsReplaced, .position = place});
-        if (hr == E_ABORT && comingTargets_ > 0) continue;
+        if (hr == E_ABORT && coming_.Any()) continue;
         // A server may die for reasons of its own, and news have no other turn.
         if (hr == Z_E_PEER_FAILED && programme_.IsInterrupted() && !std::exchange(hasDied, true)) continue;
         if (FAILED(hr) && hr != E_ABORT && LeaveOutPresent(hr)) continue;
@@ -595,7 +595,7 @@ std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
 
 std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::milliseconds wait) {
     {
-        Hold hold(pathLock_);
+        Hold hold(stubLock_);
         if (stub_ && stub_->path == path && stub_->IsRead()) return stub_;
     }
     auto stub = std::shared_ptr<StubPicture>(new StubPicture{std::move(path)});
@@ -639,7 +639,7 @@ void CCoZFile::ShowStubOf(const WaitingTarget& target) {
 
 void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
     {
-        Hold hold(pathLock_);
+        Hold hold(stubLock_);
         stub_.swap(stub);
     }
     ShowReadStub();
@@ -647,7 +647,7 @@ void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
 
 // The film's own pictures may be such that nobody must see them.
 void CCoZFile::ShowReadStub() {
-    Hold hold(pathLock_);
+    Hold hold(stubLock_);
     if (!stub_) return;
     const bool isRead = stub_->IsRead();    // the pool may just have done it
     SetImageStub(isRead ? stub_->picture.Get() : MakeBlack(), !isRead);
@@ -655,9 +655,9 @@ void CCoZFile::ShowReadStub() {
 
 std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
+    for (const LostTarget& lost : programme_.Lost()) lacking[lost.target.Name()] = lost.why;
     {
-        Hold hold(pathLock_);
-        for (const LostTarget& lost : lost_) lacking[NameOf(lost.target.path)] = lost.why;
+        Hold hold(stubLock_);
         if (stub_ && !stub_->IsRead()) lacking[stub_->path] = Z_E_NO_ENTRY;
     }
     const ComPtr<IZPacker_I> reader = readers_.Current();
@@ -675,7 +675,7 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
 
 // The object's own film, also while something else plays.
 HRESULT CCoZFile::PersistSave_I(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr&) {
-    const std::optional<WaitingTarget> film = OwnFilm();
+    const std::optional<WaitingTarget> film = programme_.OwnOrLost();    // until its turn it may still come
     const bool timecodes = !film && InOutByTimecode();
     double in = 0, out = 0;
     FileInOutGet(&in, &out, nullptr);

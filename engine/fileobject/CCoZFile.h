@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "exchange/Relay.h"
+#include "fileobject/ComingTargets.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/HandOver.h"
@@ -93,8 +94,8 @@ public:
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
-    std::string FilmName_I() override;
-    std::string NextName_I() override;
+    std::string FilmName_I() override { return programme_.FilmName(); }
+    std::string NextName_I() override { return programme_.NextName(); }
     int64_t FilmShift_I() override { return filmShift_; }
     HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
@@ -108,14 +109,14 @@ public:
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     void NextPrepare_I(const std::function<bool()>& isWanted) override;
-    HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
+    HRESULT FilmEndsAgain_I() override { return stretch_.Get().endsAgain ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
     bool FilmIsTold_I() override;
-    bool FilmIsChanging_I() override { return comingTargets_ > 0; }
+    bool FilmIsChanging_I() override { return coming_.Any(); }
     FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----
@@ -139,7 +140,6 @@ private:
     class Turn;
     class Changing;
     class Draining;
-    class Replacing;
     class AtEnd;
     class WatchDog;
 
@@ -173,6 +173,7 @@ private:
     struct Change;
     HRESULT ChangeTarget(Change& change);
     HRESULT TryChange(Change& change);
+    bool IsWanted(const Change& change);
     HRESULT BeginChange(Change& change);
     HRESULT OpenTarget(Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
@@ -205,11 +206,9 @@ private:
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
     XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);
-    struct Preparation;
-    std::shared_ptr<Preparation> PrepareWaiting(const std::shared_ptr<Preparation>& failed = {});
-    HRESULT WhyNotOpen();    // what waits next
+    std::optional<WaitingTarget> OpenNext(const std::shared_ptr<TargetOpening>& failed = {});
     void PrepareAhead();
-    void CallAgainLater(const std::shared_ptr<Preparation>& failed);
+    void CallAgainLater(const std::shared_ptr<TargetOpening>& failed);
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     HRESULT OpenWaiting(const WaitingTarget& target);
     HRESULT GoToNext(const WaitingTarget& next);
@@ -218,25 +217,13 @@ private:
     bool LeaveOut(const WaitingTarget& target);
     bool PassOver(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);
-    struct LostTarget {
-        WaitingTarget target;
-        HRESULT why;
-        std::optional<FileStamp> tried{};    // this file couldn't be played
-        bool isBeingTried = false;
-        bool isFilm = false;    // the object's own, and no news: what was queued behind it stands in
-    };
     void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
-    LostTarget* FindLost(const LostTarget& lost) REQUIRES(pathLock_);
     void TakeLostBack();
-    std::optional<WaitingTarget> OwnFilm();
-    void ForgetLost();
-    void ForgetWaiting();
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
     void TellOpened();
     bool AwaitPicture(Change& change);
-    void EndSlowOpening();
     bool IsBeforeList();
     double NextPicture();
     double AlignIncoming(Change& change);
@@ -254,10 +241,8 @@ private:
     bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
     HRESULT OpenPresentAnew(const FilesOnDisk& files);
     HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
-    std::string TargetPath() override;
-    std::string TargetName();    // the same for clients
-    std::string NameOf(const std::string& path) REQUIRES(pathLock_);
-    void SetTargetPath(std::string path);
+    std::string TargetPath() override { return programme_.Present().path; }
+    std::string TargetName() { return programme_.Present().Name(); }    // the same for clients
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
@@ -290,7 +275,7 @@ private:
     double PlaceForReader(double position);
     static double FromStart(double in, double out, double duration);
     // Its end isn't known yet. Its recorder may also go on after a while.
-    bool IsStillWritten() const { return options_->stillRecorded.Get() && wholeIn_ != presents_; }
+    bool IsStillWritten() const { return options_->stillRecorded.Get() && !programme_.Present().isWhole; }
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
@@ -309,7 +294,7 @@ private:
     void CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target);
 
     // ---- From the output, on the delivering thread ----
-    void OnArrival() override { arrivedIn_ = stretch_ - turning_; }
+    void OnArrival() override { stretch_.Arrives(); }
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
@@ -377,11 +362,8 @@ private:
     HandOver handOver_;
     LazyPart<FrameGrabber> grabber_;
 
-    Lock pathLock_;
-    std::string path_ GUARDED_BY(pathLock_);
-    std::map<std::string, std::string> given_ GUARDED_BY(pathLock_);    // relative paths, by the whole ones
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);           // null: none yet
-    std::vector<LostTarget> lost_ GUARDED_BY(pathLock_);    // that couldn't be opened, until the film is on air
+    Lock stubLock_;
+    std::shared_ptr<StubPicture> stub_ GUARDED_BY(stubLock_);    // null: none yet
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {
@@ -401,43 +383,25 @@ private:
     Lock rangeEndLock_;
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
-    std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
-    std::atomic<uint64_t> turning_{0};           // 1: the reader doesn't know yet that it has begun with a turn
-    std::atomic<uint64_t> arrivedIn_{0};         // the stretch to which the latest frame or end belongs
-    std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
-    std::atomic<bool> endedWithMedia_{false};    // and not at an out point
-    std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects
-    std::atomic<bool> fadesOut_{false};          // and we go on behind our range
-    std::atomic<bool> hasSuccessor_{false};      // in its item, and only fades out here
-    std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
-    std::atomic<double> leftAt_{-1};             // and where, in a nested list
-    std::atomic<int64_t> filmShift_{0};          // see FilmShift_I
-    std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
-    std::atomic<bool> awaitsTurn_{false};        // since it was over then
-    std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
-    std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
-    std::atomic<uint64_t> lostIn_{0};            // the one that ends early, since its disk gives nothing more
-    std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which goes on, or takes over, behind its last frame
-    std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
+    PresentStretch stretch_;    // another one begins before what is shown moves elsewhere
+    // Whether the receiver has left us, and mixes what comes until it disconnects; and whether we go on behind our
+    // range.
+    enum class Fade { None, InRange, BehindRange };
+    std::atomic<Fade> fade_{Fade::None};
+    std::atomic<bool> hasSuccessor_{false};    // in its item, and only fades out here
+    std::atomic<double> leftAt_{-1};           // where that began, in a nested list
+    std::atomic<int64_t> filmShift_{0};        // see FilmShift_I
+    std::atomic<uint64_t> departures_{0};      // of the list, which has gone on without this film
+    std::atomic<bool> awaitsTurn_{false};      // since it was over then
 
-    ZClock durationAge_;                           // since a file was asked whether it grows, and for its length
-    std::atomic<uint64_t> wholeIn_{UINT64_MAX};    // the present target, once nobody writes it any more
+    ZClock durationAge_;    // since a file was asked whether it grows, and for its length
 
-    CRWSynchroLiteRW changeLock_;              // see Changing
-    std::atomic<int> comingTargets_{0};        // that clients are setting
-    std::atomic<uint64_t> films_{0};           // that clients have set so far, and no news
-    std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
-    std::atomic<bool> comesLate_{false};       // it has stood for long enough
-    std::atomic<bool> opensNews_{false};       // one of them interrupts what plays
-    std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one of them has no picture yet
-    std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
-    std::atomic<uint64_t> openings_{0};                // for starts
-    HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result
-    std::atomic<int> deferredEnding_{0};               // Ending bits
-    Lock preparationLock_;
-    std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
+    CRWSynchroLiteRW changeLock_;    // see Changing
+    ComingTargets coming_;
+    std::atomic<uint64_t> openings_{0};                   // for starts
+    HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;       // the last one's result
+    std::atomic<int> deferredEnding_{0};                  // Ending bits
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
-    std::atomic<int> replacing_{0};                       // see Replacing
     std::array<std::atomic<bool>, 2> watchesFiles_{};
     std::atomic<int> ending_{0};    // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;

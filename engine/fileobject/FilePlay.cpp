@@ -56,11 +56,12 @@ ePlayPhase CCoZFile::Phase() {
     const eZState state = GetState();
     const ComPtr<IZPacker_I> reader = readers_.Current();
     // For the next one, which may have no picture yet; or a client still has its frame.
-    const bool makesRoom = !reader && (closingReaders_ > 0 || replacing_ > 0 || readers_.Incoming());
+    const bool isReplaced = state > eZS_Stopped && coming_.Any();
+    const bool makesRoom = !reader && (closingReaders_ > 0 || isReplaced || readers_.Incoming());
     if (!reader || state < eZS_Stopped)
         return readers_.IsOpening() || makesRoom ? ePP_Opening : state == eZS_Closed ? ePP_Closed : ePP_Failed;
     if (state == eZS_Stopped) return HasLostReader(reader) ? ePP_Opening : ePP_Stopped;
-    if (endedIn_ == stretch_) return ePP_Ended;
+    if (stretch_.Get().HasEnded()) return ePP_Ended;
     // The watch-dog opens another one, or a stream connects anew.
     if (WatchDog::IsBroken(reader)) return ePP_Opening;
     if (!IsStreamTarget()) return ePP_Running;
@@ -77,7 +78,7 @@ bool CCoZFile::HasLostReader(const ComPtr<IZPacker_I>& reader) {
 bool CCoZFile::CanStand(IUnknown* source) { return WatchDog::IsWhole(source); }
 
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
-    if (stretch) *stretch = stretch_;
+    if (stretch) *stretch = stretch_.Number();
     if (phase) *phase = Phase();
     return S_OK;
 }
@@ -91,7 +92,7 @@ int64_t CCoZFile::SilenceGet_I() {
 }
 
 FilmSupply CCoZFile::FilmSupply_I() {
-    if (lostIn_ == stretch_ || readers_.IsUnread()) return FilmSupply::Lost;
+    if (stretch_.Get().isLost || readers_.IsUnread()) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;
     const auto film = reader.As<IZSignal_I>();
@@ -185,8 +186,8 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (ChangePlaying(seconds)) return S_FALSE;
     ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader) return E_UNEXPECTED;
-    if (endedIn_ == stretch_) RewindReader(reader.Get());    // it would have nothing more to give
-    ++stretch_;
+    if (stretch_.Get().HasEnded()) RewindReader(reader.Get());    // it would have nothing more to give
+    stretch_.Begin();
     if (auto file = reader.As<IZFile>()) file->FilePlayStart();
     SetNextRequest(NextRequest::Restart);
     PackerOpen_I(nullptr);
@@ -321,7 +322,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
         for (;;) {
             const double target = ClampPosition(position);
             if (IsBehindLastShown(position)) return S_FALSE;
-            ++stretch_;
+            stretch_.Begin();
             ComPtr<IZPacker_I> reader = readers_.Current();
             ComPtr<IZFile> file = reader.As<IZFile>();
             if (!file) {
@@ -346,7 +347,7 @@ double CCoZFile::PlaceForReader(double position) {
 
 // Of a film that was interrupted there, and now only ends: a position would lead to that picture once more.
 bool CCoZFile::IsBehindLastShown(double position) {
-    return onlyEndsIn_ == stretch_ && rate_ > 0 && position > position_ + FrameLength() / 2 && !StandsInPause();
+    return stretch_.Get().onlyEnds && rate_ > 0 && position > position_ + FrameLength() / 2 && !StandsInPause();
 }
 
 // A negative out point counts back from the end.
@@ -380,7 +381,7 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
     readers_.StartHasMoved();
-    if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;    // more follows the picture that stands
+    if (HasNewEnd()) stretch_.HasMore();
     SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     if (IsTimedByList()) {
         if (IsPlaying()) GoOnBehindOldEnd();
@@ -392,18 +393,19 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     const bool isBefore = in > position, isBehind = position > out && out > in;
     // What runs has left its range and ends with its next frame: a jump would show an old picture first.
     const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause();
-    if (runsOut && endedIn_ == stretch_) return S_OK;
+    const bool hasEnded = stretch_.Get().HasEnded();
+    if (runsOut && hasEnded) return S_OK;
     // A closed film begins at its in point, wherever it was left.
     const bool rests = !readers_.Current() && !readers_.IsOpening() && pendingIn_ < 0;
     if (rests) {
         position_ = ClampPosition(position);
         return S_OK;
     }
-    if ((isBefore || isBehind) && !runsOut && !feedsFade_) {    // that is seen; the list sends it back into its range
+    if ((isBefore || isBehind) && !runsOut &&
+        fade_ == Fade::None) {    // that is seen; the list sends it back into its range
         const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
-        const bool endsAgain = (forward ? isBehind : isBefore) && endedIn_ == stretch_;
         HRESULT hr = FilePosSet(nearest, 0);
-        if (endsAgain) endsAgainIn_ = stretch_.load();
+        if (hasEnded && (forward ? isBehind : isBefore)) stretch_.Set(&ShownStretch::endsAgain, true);
         return FAILED(hr) ? hr : S_OK;
     }
     if (IsPlaying()) GoOnBehindOldEnd();
@@ -412,9 +414,9 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
 
 // The range ends later now, or not at all.
 void CCoZFile::GoOnBehindOldEnd() {
-    if (endedIn_ == stretch_) {
-        if (endedWithMedia_ || !(IsTimedByList() || HasNewEnd())) return;
-        ++stretch_;    // it rests at the old out point
+    if (const ShownStretch shown = stretch_.Get(); shown.HasEnded()) {
+        if (shown.reached == ShownStretch::MediaEnded || !(IsTimedByList() || HasNewEnd())) return;
+        stretch_.Begin();    // it rests at the old out point
         if (ContinueFromLastFrame()) return;
     }
     if (auto reader = readers_.Current().As<IZFile>()) reader->FilePlayStart();
@@ -422,20 +424,19 @@ void CCoZFile::GoOnBehindOldEnd() {
 
 HRESULT CCoZFile::FilmFadesOut_I() {
     return ComCall([&] {
-        leftTarget_ = presents_.load();
-        feedsFade_ = true;
-        const bool isMediaOver = endedIn_ == stretch_ && endedWithMedia_;
-        if (!IsPlaying() || isMediaOver) return S_FALSE;
+        programme_.FadesOut();
+        fade_ = Fade::InRange;
+        if (!IsPlaying() || stretch_.Get().reached == ShownStretch::MediaEnded) return S_FALSE;
         if (ReadOption(Tree(), output_options::kLoop)) return S_OK;    // it repeats its range
-        fadesOut_ = true;
-        if (lastGoesOutIn_ == stretch_ && HasNewEnd()) lastGoesOutIn_ = 0;
+        fade_ = Fade::BehindRange;
+        if (HasNewEnd()) stretch_.HasMore();
         GoOnBehindOldEnd();
         return S_OK;
     });
 }
 
 HRESULT CCoZFile::FilmLeavesHere_I(int64_t) {
-    leftTarget_ = presents_.load();
+    programme_.FadesOut();
     leftAt_ = position_.load();
     return S_OK;
 }
@@ -446,7 +447,7 @@ HRESULT CCoZFile::FilmGoBack_I(double position) {
         const double left = leftAt_.exchange(-1);
         if (position < 0 && left < 0) return S_FALSE;
         if (position < 0) position = left + kMargin;
-        if (presents_ == leftTarget_) return IsStreamTarget() ? S_FALSE : GoBackTo(position);
+        if (programme_.Present().fadesOut) return IsStreamTarget() ? S_FALSE : GoBackTo(position);
         const std::optional<WaitingTarget> next = programme_.Next();
         if (!next || !next->interruptedAt) return S_FALSE;
         programme_.SetPlace(*next, position);
@@ -465,29 +466,31 @@ HRESULT CCoZFile::GoBackTo(double position) {
     const bool isOver = rate_ < 0 ? position < options_->in.Get() : position > out;
     const ComPtr<IZFile> reader = isOver ? readers_.Current().As<IZFile>() : nullptr;
     if (!reader) return FilePosSet(position, 0);
-    ++stretch_;
+    stretch_.Begin();
     position_ = position;
     return reader->FilePosSet(position, 0);
 }
 
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     if (receiver) {    // first: the frame that waits for it goes out at once
-        feedsFade_ = fadesOut_ = awaitsTurn_ = false;
+        fade_ = Fade::None;
+        awaitsTurn_ = false;
         ProgrammeSetOver_I(false);
     }
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
     if (receiver) {
         ProgrammeSetOver_I(false);    // again: an opening may have just ended
-        ForgetLost();
+        programme_.TakeLost();
     }
-    feedsFade_ = fadesOut_ = false;
+    fade_ = Fade::None;
     return hr;
 }
 
 // The fade is that of one target: its last picture stands there, and what comes behind it waits.
 bool CCoZFile::WaitsForFade() {
-    const bool isOver = presents_ != leftTarget_ || (lastShownIn_ == stretch_ && programme_.HasNext());
-    if (!feedsFade_ || !isOver) return false;
+    if (fade_ == Fade::None) return false;
+    const bool isOver = stretch_.Get().IsShown() && programme_.HasNext();
+    if (programme_.Present().fadesOut && !isOver) return false;
     PackerDeliverEOS_I(nullptr, 1);    // without a channel: it ends nothing that is on air again by now
     return true;
 }
@@ -524,7 +527,7 @@ HRESULT CCoZFile::FileInOutGet(double* in, double* out, double* duration) {
         const bool grows = PropsGetAny(reader.Get(), "info::play_while_rec", &answer) == S_OK && ParseBoolText(answer);
         if (grows) options_->stillRecorded.Set(true);    // its opening may have been too short to see that
         if (!options_->stillRecorded.Get()) return S_OK;
-        wholeIn_ = grows ? UINT64_MAX : presents_.load();
+        programme_.SetWhole(!grows);
         double now = 0;
         if (SUCCEEDED(reader->FileInOutGet(nullptr, nullptr, &now)) && now > 0) options_->duration.Set(*duration = now);
         if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetGrew();
@@ -582,17 +585,14 @@ HRESULT CCoZFile::FileRateSet(double rate) {
         // News that have only shown the picture at their end.
         const double shown = std::abs(BeginningOf(Tree().GetPropsNode("file")) - position_);
         const bool hasJustBegun = programme_.IsInterrupted() && shown < 1.5 * FrameLength();
-        const bool waits = programme_.IsInterrupted() && arrivedIn_ != stretch_;    // for its first turn
+        const bool waits = programme_.IsInterrupted() && stretch_.Get().reached == ShownStretch::Begins;
         const bool turned = std::signbit(rate_.load()) != std::signbit(rate);
         const std::optional<double> stepped =
             turned ? TurnSteps_I(position_, std::copysign(FrameLength(), rate_)) : std::nullopt;
         const double before = rate_.exchange(rate);
-        if (turned) {
-            ++turning_;
-            ++stretch_;
-        }
+        const uint64_t turn = turned ? stretch_.Begin({.isTurning = true}) : 0;
         PassRate();
-        if (turned) --turning_;
+        stretch_.HasTurned(turn);
         if (turned && rate < 0) ReportAnalyticsEvent("reverse", FindFileExtension(TargetPath()), "Feature");
         if (turned) PackerDeliveriesAbort_I();    // a frame that waits for its turn is one of the old direction
         const std::optional<double> ahead = turned ? FindRangeAhead() : std::nullopt;
@@ -614,7 +614,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
 // Where the range begins in this direction, if the film stands before that: its marks have moved, and it would have
 // ended there the other way.
 std::optional<double> CCoZFile::FindRangeAhead() {
-    if (IsTimedByList() || feedsFade_) return std::nullopt;
+    if (IsTimedByList() || fade_ != Fade::None) return std::nullopt;
     const double in = options_->in.Get(), position = position_;
     if (rate_ > 0) return position + kMargin < in ? std::optional(in) : std::nullopt;
     const double out = IsStillWritten() ? 0 : FromStart(in, options_->out.Get(), options_->duration.Get());
@@ -647,7 +647,7 @@ bool CCoZFile::GoBesideLastFrame() {
     if (!reader) return false;
     double place = position_ + std::copysign(FrameLength(), rate_) + kMargin;
     if (place < 0) {    // that was the first picture, and below 0 is where play begins
-        onlyEndsIn_ = stretch_.load();
+        stretch_.Set(&ShownStretch::onlyEnds, true);
         place = 0;
     }
     reader->FilePosSet(place, 0);
@@ -689,7 +689,7 @@ void CCoZFile::CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<
 // In the range as it is now. Takes no lock: an out point must not be missed because another file is being opened.
 CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
-    const bool hasRange = !fadesOut_ && !IsTimedByList();
+    const bool hasRange = fade_ != Fade::BehindRange && !IsTimedByList();
     const double in = hasRange ? options_->in.Get() : 0;
     double out = hasRange ? options_->out.Get() : 0;
     if (options_->isNetwork.Get()) {    // it only runs forwards, and its reader knows no end
@@ -707,7 +707,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     // A stretch that begins in the frame of the in point shows it, or a range within one frame would show none.
     const bool isBelow = rate < 0 && in > start + kMargin && !(StartsStretch(time.eFFlags) && in < stop - kMargin);
     const bool isLastOfMedia = time.eFFlags & eZFF_Last;
-    const bool onlyEnds = onlyEndsIn_ == stretch_;
+    const bool onlyEnds = stretch_.Get().onlyEnds;
     if (isLastOfMedia &&
         (rate < 0 || !hasOut || onlyEnds || EqualNoCase(Tree().Get("file::out_point.mode", ""), "eof")))
         return isBelow || IsPauseRepeat(time.eFFlags) ? OutPoint::Beyond : OutPoint::Last;
@@ -719,7 +719,7 @@ CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
 
 // An end that is just being told needs no other.
 bool CCoZFile::NewsAreOver_I(int64_t stood) {
-    if (!programme_.IsInterrupted() || ending_ > 0 || arrivedIn_ != stretch_) return false;
+    if (!programme_.IsInterrupted() || ending_ > 0 || stretch_.Get().reached == ShownStretch::Begins) return false;
     const bool isFeed = options_->isNetwork.Get();    // it only runs forwards; a film stands still for its disk
     const double next = position_ + (isFeed ? ToSeconds(stood) + FrameLength() : std::copysign(FrameLength(), rate_));
     Z_TIME time{};
@@ -732,7 +732,7 @@ bool CCoZFile::IsRelay() { return static_cast<bool>(readers_.Current().As<IZRela
 
 // Another object's frames are marked as the last where our "duration" ends: that object has more.
 void CCoZFile::GoOnBehindDuration(Z_TIME* time) {
-    if ((fadesOut_ || hasSuccessor_) && (time->eFFlags & eZFF_Last) && IsRelay())
+    if ((fade_ == Fade::BehindRange || hasSuccessor_) && (time->eFFlags & eZFF_Last) && IsRelay())
         time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
 }
 
@@ -762,7 +762,8 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
     if ((time->eFFlags & eZFF_Last) && cameAsLast) *cameAsLast = !IsRelay();
     OutPoint result = PlaceInRange(frame, rate);
     if (result == OutPoint::Beyond && !Passage::BeginsFrame(*time)) result = OutPoint::Last;    // the rest of it
-    if (result == OutPoint::Last && !Passage::EndsFrame(*time) && onlyEndsIn_ != stretch_) result = OutPoint::Inside;
+    const bool onlyEnds = stretch_.Get().onlyEnds;
+    if (result == OutPoint::Last && !Passage::EndsFrame(*time) && !onlyEnds) result = OutPoint::Inside;
     if (result != OutPoint::Inside) {
         Hold hold(rangeEndLock_);
         rangeEnd_ = {frame, result};
@@ -770,17 +771,14 @@ CCoZFile::OutPoint CCoZFile::OutPointCheck(Z_TIME* time, double rate, bool* came
 
     if (result != OutPoint::Inside)
         time->eFFlags |= eZFF_Last;
-    else if (endedIn_ != 0)
-        endedIn_ = 0;    // a stream has come back
+    else
+        stretch_.GoesOn();    // also behind its end, as a stream that has come back
     // After a seek the position is where that leads, also while a frame from before it is on its way.
     double before = position_;
     if (result != OutPoint::Beyond && !isOvertaken && !IsDeliveryRecalled())
         position_.compare_exchange_strong(before, start);
-    if (result == OutPoint::Inside && onlyEndsIn_ != 0) onlyEndsIn_ = 0;      // turned round meanwhile,
-    if (result == OutPoint::Inside && endsAgainIn_ != 0) endsAgainIn_ = 0;    // or it ends elsewhere now
-    if (result == OutPoint::Inside && lastShownIn_ != 0) lastShownIn_ = 0;
-    if (result == OutPoint::Last) lastGoesOutIn_ = arrivedIn_.load();
-    return result == OutPoint::Last && onlyEndsIn_ == stretch_ ? OutPoint::Beyond : result;
+    if (result == OutPoint::Last) stretch_.Reaches(ShownStretch::LastGoesOut);
+    return result == OutPoint::Last && onlyEnds ? OutPoint::Beyond : result;
 }
 
 void CCoZFile::OnHeldBefore(int64_t distance) {
@@ -790,15 +788,14 @@ void CCoZFile::OnHeldBefore(int64_t distance) {
 
 // Its delivery lasts as long as it is shown. What interrupts the film meanwhile has found it before its end.
 void CCoZFile::OnLastFrameOut() {
-    lastShownIn_ = lastGoesOutIn_.load();
-    programme_.MarkAtEnd(lastShownIn_);
+    stretch_.LastIsOut();
+    programme_.LastIsOut(stretch_.Arrived());
 }
 
 // The other slot belongs to what waits.
 bool CCoZFile::PrepareNext(bool anew) {
     using Present = FileReaders::Present;
-    return programme_.HasNext() || comingTargets_ > 0 ||
-           readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
+    return programme_.HasNext() || coming_.Any() || readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
 }
 
 // Of the last picture, for a client's new target. Nothing waits for that where the film begins again: it can come
@@ -814,7 +811,7 @@ std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
-    lastShownIn_ = arrivedIn_.load();
+    stretch_.Reaches(ShownStretch::LastShown);
     if (WaitsForFade()) return PACKER_E_NOT_NOW;
     watchDog_.Get(*this).TellSignal(QueryFor<IZPacker_I>(source), true);
     AtEnd here(*this);
@@ -829,11 +826,13 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     // behind what ends here may be at its own end.
     const auto limit = std::chrono::steady_clock::now() + LongestStand(direction > 0);
     auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
-    while (comingTargets_ > 0 && !comesLate_ && IsPlaying() && MayDeliver(source) && !isOver()) {
-        awaitsTarget_ = true;
+    bool stands = false;
+    while (coming_.AreAwaited() && IsPlaying() && MayDeliver(source) && !isOver()) {
+        stands = stretch_.Reaches(ShownStretch::LastStands);
         SleepMillisecond();
     }
-    if (awaitsTarget_.exchange(false) && isOver()) comesLate_ = true;
+    if (stands) stretch_.TakesBack();
+    if (stands && isOver()) coming_.AreLate();
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     const std::optional<WaitingTarget> next = programme_.Next();
     // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.
@@ -874,13 +873,12 @@ bool CCoZFile::PackerIsBusy_I() {
 
 HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast) {
     const bool feedsOwner = GetInternalReceiver() != 0;
-    uint64_t stretch = arrivedIn_;
-    if (IsDeliveryRecalled() || stretch != stretch_) return E_ABORT;    // a position has come, or is just coming
-    endedWithMedia_ = cameAsLast;
-    endedIn_ = stretch;    // first: who hears of the end may ask at once
+    // First: who hears of the end may ask at once.
+    if (IsDeliveryRecalled() || !stretch_.Reaches(cameAsLast ? ShownStretch::MediaEnded : ShownStretch::Ended))
+        return E_ABORT;    // a position has come, or is just coming
     HRESULT hr = OnReceiverEOS(channel, source, feedsOwner && cameAsLast);
     // A position has come instead, or the receiver will hear of it again.
-    if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) endedIn_.compare_exchange_strong(stretch, 0);
+    if (hr == E_ABORT || hr == PACKER_E_NOT_NOW) stretch_.TakesBack();
     if (hr == E_ABORT) return hr;
     const bool follows = programme_.HasNext() || Repeats();
     const bool goesOn = follows || !PackerIsCurrentSource_I(source);    // with what was queued
@@ -889,7 +887,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
         if (!feedsOwner) RewindReader(source);
     }
     FireFileEvent("EOF", "stop");
-    const bool isInNextPass = IsTimedByList() && !cameAsLast && stretch != stretch_;
+    const bool isInNextPass = IsTimedByList() && !cameAsLast && stretch_.Arrived() != stretch_.Number();
     return isInNextPass ? S_FALSE : hr;    // which begins with the frame that came behind the range
 }
 
@@ -906,10 +904,9 @@ bool CCoZFile::CanBeLeft() {
 
 // With nothing else to play it stands, and repeats as soon as its disk answers.
 bool CCoZFile::LeavesLostFilm() {
-    uint64_t lost = stretch_;
-    if (lostIn_ != lost) return false;
+    if (!stretch_.Get().isLost) return false;
     const bool canBeLeft = CanBeLeft();
-    if (!canBeLeft) lostIn_.compare_exchange_strong(lost, 0);
+    if (!canBeLeft) stretch_.Set(&ShownStretch::isLost, false);
     return canBeLeft;
 }
 

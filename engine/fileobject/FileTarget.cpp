@@ -92,8 +92,6 @@ void RemoveFFmpegOptions(XMLParse::CoXMLNode& options) {
 using Clock = std::chrono::steady_clock;
 using Present = FileReaders::Present;
 
-constexpr Clock::time_point kNever;
-
 std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>& target) {
     using namespace target_options;
     return std::chrono::milliseconds(target ? ReadOption(target->file, kReadFileWait) : kReadFileWait.declared);
@@ -130,11 +128,11 @@ bool HasPicture(IUnknown* reader) {
 // Another target on its way in.
 struct CCoZFile::Change {
     ChangeType type;
-    std::string path{};
+    std::string path{}, given{};
     XMLNodePtr params;
     bool forceClose = false;
     bool reopens = false;                // the present target, whichever that is by then
-    bool isOnlyOffAir = false;           // no client's: it gives way to the turn of this object
+    bool isOnlyOffAir = false;           // no client's, see IsWanted
     bool isOwnFilm = false;              // which is back: what has stood in for it is queued again
     FileReaders::FilesOnDisk files{};    // its own, as far as they are known
 
@@ -148,11 +146,10 @@ struct CCoZFile::Change {
     uint64_t present = 0;                 // the target that it replaces
     uint64_t departures = 0;              // before the turn on air that it is meant for
     uint64_t stretch = 0;                 // in which the present one gives way
-    bool hasMadeRoom = false;             // for another one, before it had a picture
+    ComingTargets::Room room{};           // that it has made for another one, before it had a picture
     bool stands = false;                  // that one does, as while a client's callback waits for this change
     XMLNodePtr before{};                  // and that one's options
     std::string ended{};                  // news that were over, and which this has replaced
-    std::optional<Replacing> replacing{};
 
     double Moved(double place) const {
         return moved == 0 ? place : std::max(place + moved, GetNodeAttribute(target.file, "in", 0.0));
@@ -160,28 +157,8 @@ struct CCoZFile::Change {
     void SendTo(IZFile* reader, double place) { reader->FilePosSet(Moved(position = place), 0); }
     bool IsClients() const { return !reopens && !isOnlyOffAir; }
     bool ComesAtOnce() const { return !IsQueued(type) && IsClients(); }
+    bool IsNews() const { return type == ChangeType::Break && IsClients(); }
 };
-
-std::string CCoZFile::TargetPath() {
-    Hold hold(pathLock_);
-    return path_;
-}
-
-std::string CCoZFile::TargetName() {
-    Hold hold(pathLock_);
-    return NameOf(path_);
-}
-
-// As its client has given it, while that still leads there.
-std::string CCoZFile::NameOf(const std::string& path) {
-    const auto given = given_.find(path);
-    return given != given_.end() && WholePath(given->second) == path ? given->second : path;
-}
-
-void CCoZFile::SetTargetPath(std::string path) {
-    Hold hold(pathLock_);
-    path_ = std::move(path);
-}
 
 HRESULT CCoZFile::FileNameGet(BSTR* path) {
     if (!path) return E_POINTER;
@@ -208,9 +185,12 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
         if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
     ChangeCompanionPaths(params, {}, PathForDocument);
-    const std::string whole = WholePath(path);
-    if (Hold hold(pathLock_); whole != path) given_[whole] = path;
-    Change change{.type = type, .path = whole, .params = params, .forceClose = forceClose, .reopens = reopens};
+    Change change{.type = type,
+                  .path = WholePath(path),
+                  .given = path,
+                  .params = params,
+                  .forceClose = forceClose,
+                  .reopens = reopens};
     if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
     if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;
@@ -218,14 +198,10 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // What opens slowly makes room for what another client sends. News come all the same, unless that is another film.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    if (change.IsClients()) comesLate_ = false;
-    if (change.ComesAtOnce() && change.type != ChangeType::Break) ++films_;
-    const uint64_t film = films_;
     change.departures = departures_;    // another one may follow before the change before this is done
     HRESULT hr = TryChange(change);
-    auto isNews = [&] { return change.ComesAtOnce() && change.type == ChangeType::Break; };
-    while (hr == E_ABORT && change.hasMadeRoom && isNews() && film == films_) {
-        AwaitWhile([&] { return comingTargets_ > 0; });
+    while (hr == E_ABORT && change.IsNews() && change.room == ComingTargets::Room::ForNews) {
+        AwaitWhile([&] { return coming_.Any(); });
         hr = TryChange(change);
     }
     if (!change.ended.empty()) FireEvent(change.ended, "EOF", "break", Identity(), FiresAtOnce());
@@ -234,22 +210,22 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
 
 // In three steps. What plays goes on during the second one, which may take long.
 HRESULT CCoZFile::TryChange(Change& change) {
-    const int targets = change.IsClients() ? 1 : 0;
-    const bool makesRoom = std::exchange(change.hasMadeRoom, false);    // or both would do so for ever
-    comingTargets_ += targets;
+    using Room = ComingTargets::Room;
+    const bool madeRoom = std::exchange(change.room, Room::None) != Room::None;    // else both would do so for ever
+    if (change.IsClients()) coming_.Add();
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet", [&] {
-            if (targets > 0 && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it, for a start
-            if (change.ComesAtOnce() && !makesRoom) EndSlowOpening();
+            if (change.IsClients() && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it
+            if (!change.ComesAtOnce() || madeRoom) return;
+            if (coming_.MakeRoom(change.IsNews() ? Room::ForNews : Room::ForFilm, usualOpening))
+                readers_.EndOpening(FileReaders::kIncoming);
         });
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
         HRESULT hr = BeginChange(change);
-        if (SUCCEEDED(hr) && change.opens) hr = EndChange(change, OpenTarget(change));
-        change.replacing.reset();
-        return hr;
+        return SUCCEEDED(hr) && change.opens ? EndChange(change, OpenTarget(change)) : hr;
     });
-    comingTargets_ -= targets;
+    if (change.IsClients()) coming_.Remove();
     return hr;
 }
 
@@ -259,7 +235,7 @@ void CCoZFile::NewsEnd_I() {
         ++departures_;
     }
     // In a step of its list, which doesn't wait for their disk.
-    if (opensNews_) CloseLater({readers_.TakeOpening(FileReaders::kIncoming)});
+    if (coming_.OpensNews()) CloseLater({readers_.TakeOpening(FileReaders::kIncoming)});
 }
 
 void CCoZFile::FilmLeft_I(int32_t isOver) {
@@ -280,7 +256,7 @@ void CCoZFile::FilmReturns_I() {
     const double in = GetNodeAttribute(film->file, "in", 0.0), duration = GetNodeAttribute(film->file, "duration", 0.0);
     const double out = FromStart(in, GetNodeAttribute(film->file, "out", 0.0), duration);
     const double end = rate_ < 0 ? in : LastPlace(in, out > in ? out : duration);
-    programme_.SetPlace(*film, {.position = end, .isAtEnd = true, .hasEnded = true});
+    programme_.SetPlace(*film, {.position = end, .shown = {.reached = ShownStretch::Ended}});
 }
 
 HRESULT CCoZFile::NewsFirst_I(double position) {
@@ -288,7 +264,7 @@ HRESULT CCoZFile::NewsFirst_I(double position) {
         Turn turn(*this, "NewsFirst");    // what takes over has found the film at its end, or finds it before its start
         awaitsTurn_ = true;
         const std::optional<WaitingTarget> film = turn ? programme_.Own() : std::nullopt;
-        if (!film || !(film->interruptedAt->hasEnded || film->interruptedAt->position < 0)) return S_FALSE;
+        if (!film || !(film->interruptedAt->shown.HasEnded() || film->interruptedAt->position < 0)) return S_FALSE;
         programme_.SetPlace(*film, {.position = position});
         if (const ComPtr<IZPacker_I> reader = readers_.Waiting(film->file))
             GetNextItemInOut(reader.Get(), 0, position, rate_, film->file);
@@ -296,10 +272,15 @@ HRESULT CCoZFile::NewsFirst_I(double position) {
     });
 }
 
+// What wasn't called for by a client gives way to the turn of this object, which may also have begun without it.
+bool CCoZFile::IsWanted(const Change& change) {
+    return !change.isOnlyOffAir || (IsOffAir() && (change.reopens || programme_.IsLost(change.target)));
+}
+
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
-    if (change.isOnlyOffAir && !IsOffAir()) return E_ABORT;
+    if (!IsWanted(change)) return E_ABORT;
     ChangeType& type = change.type;
     const uint64_t before = std::exchange(change.departures, departures_);
     if (type == ChangeType::Break && before != change.departures)
@@ -307,14 +288,19 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     const bool plays = change.plays = IsPlaying();
     change.isOnAir = IsOnAir();
     // With nothing else to play, what is queued comes at once.
-    const ePlayPhase phase = Phase();
-    const bool isAlone = TargetPath().empty() || phase == ePP_Failed || (plays && change.forceClose) ||
-                         (phase == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
+    const eZState state = GetState();
+    const bool hasFailed = state != eZS_Closed && (state < eZS_Stopped || !readers_.Current());
+    const bool isAlone = TargetPath().empty() || hasFailed || (plays && change.forceClose) ||
+                         (Phase() == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
     change.isOtherFilm = (IsQueued(type) || type == ChangeType::Break) && !TargetPath().empty();
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
     SetNextRequest(NextRequest::None);
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
-    if (change.reopens) change.path = TargetPath();
+    const PlayedTarget present = programme_.Present();
+    if (change.reopens) {
+        change.path = present.path;
+        change.given = present.given;
+    }
     const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
     if (!change.target.file) change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     change.target.opensLate = type == ChangeType::NextNoCache;
@@ -324,7 +310,6 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
     if (leaves) {
-        if (plays) change.replacing.emplace(*this);
         Draining makesRoom(*this, Draining::OneReader);
         if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
     }
@@ -333,7 +318,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     change.isBeside = change.opens && (plays || !IsQueued(type));
     if (change.isBeside) {
         if (again) type = ChangeType::Replace;
-        change.present = presents_;
+        change.present = present.number;
         change.before = PresentOptions();
     } else if (!again) {
         SetTarget(change);
@@ -345,7 +330,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
 void CCoZFile::SetTarget(Change& change) {
     const ChangeType type = change.type;
     if (IsQueued(type)) return programme_.Queue(change.target);
-    if (type == ChangeType::Normal) ForgetWaiting();
+    if (type == ChangeType::Normal) programme_.Clear();
     if (type == ChangeType::Break) PutBehind(PresentTarget(change.params), change.isOwnFilm);
     if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
     if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
@@ -358,27 +343,18 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     ReadStubOf(change.target);
     if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
-    opensNews_ = change.type == ChangeType::Break;
-    opensSince_ = change.reopens && !change.isOnlyOffAir ? kNever : Clock::now();
+    if (!change.reopens || change.isOnlyOffAir) coming_.Opens(change.type == ChangeType::Break);
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
-    opensNews_ = false;
     if (SUCCEEDED(hr) && change.reopens) {
         const ComPtr<IZPacker_I> fresh = readers_.Incoming();
         change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
         if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
     }
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
-    change.hasMadeRoom = opensSince_.exchange(kNever) == kNever;
-    if (IsQueued(change.type) && hr == E_ABORT && change.hasMadeRoom)
+    change.room = coming_.HasOpened();
+    if (IsQueued(change.type) && hr == E_ABORT && change.room != ComingTargets::Room::None)
         return S_OK;    // it opens while the other one plays
     return isShown ? hr : E_ABORT;
-}
-
-// Another target has come, and this one has nothing to show.
-void CCoZFile::EndSlowOpening() {
-    Clock::time_point since = opensSince_;
-    if (since == kNever || Clock::now() - since < usualOpening.load()) return;
-    if (opensSince_.compare_exchange_strong(since, kNever)) readers_.EndOpening(FileReaders::kIncoming);
 }
 
 // Until its reader has taken over, the present target stays what it is, and what waits stays open.
@@ -387,7 +363,7 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) {
-        if (change.isOnlyOffAir && SUCCEEDED(opened) && !IsOffAir()) opened = E_ABORT;
+        if (SUCCEEDED(opened) && !IsWanted(change)) opened = E_ABORT;
         const bool isGivenUp = change.isOnlyOffAir && FAILED(opened);    // also where a start or a close is under way
         hr = isGivenUp ? opened : TakeOver(change, opened, &left);
     }
@@ -416,7 +392,7 @@ void CCoZFile::CloseOtherLater() {
 // In a turn. `left`: what is to be closed behind it.
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
     const ChangeType type = change.type;
-    const bool isClosed = GetState() < eZS_Stopped, isPresent = presents_ == change.present;
+    const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
     const bool hasLeft = departures_ != change.departures;
     const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
     if (isPresent) KeepChanges(change);
@@ -467,7 +443,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
             Hold hold(playLock_);
             if (departures_ != change.departures) return E_ABORT;
-            if (endedIn_ == stretch_) ++stretch_;
+            if (stretch_.Get().HasEnded()) stretch_.Begin();
         }
         if (isOver) {
             change.ended = TargetName();
@@ -487,7 +463,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         else if (present.interruptedAt->position < 0)
             CueWaiting(readers_.Other(), present);
     } else {
-        if (type == ChangeType::Normal) ForgetWaiting();
+        if (type == ChangeType::Normal) programme_.Clear();
         if (!programme_.HasNext()) emptyOther();
         left->push_back(readers_.Current());
         const double place = AlignIncoming(change);
@@ -501,9 +477,9 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
 // What would come back behind other news only to end. What fades out may be sent back, and a loop begins again.
 bool CCoZFile::HaveNewsEnded(const WaitingTarget::Place& place) {
     const std::optional<WaitingTarget> next = programme_.Next();
-    if (!next || !next->interruptedAt || presents_ == leftTarget_) return false;
+    if (!next || !next->interruptedAt || programme_.Present().fadesOut) return false;
     if (Repeats() && next->settings->GetAttribute("loop", nullptr)) return false;
-    return place.isAtEnd || NewsAreOver_I(0);
+    return place.shown.IsShown() || NewsAreOver_I(0);
 }
 
 // In a turn. What waits behind the present target already stays open. `isQueued`: it begins at its start, unless a
@@ -536,7 +512,7 @@ void CCoZFile::CloseUnneeded() {
 // What is closed opens anew, behind the last picture that it has shown.
 void CCoZFile::KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader) {
     double position = -1;
-    if (!target.interruptedAt->isAtEnd) ReadNextPosition(reader.Get(), &position);
+    if (!target.interruptedAt->shown.IsShown()) ReadNextPosition(reader.Get(), &position);
     if (position >= 0) programme_.SetPlace(target, position);
 }
 
@@ -571,7 +547,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
         return waited();
     };
     auto isReady = [&] { return HasPicture(reader.Get()); };
-    auto givesWay = [&] { return change.ComesAtOnce() && opensSince_.load() == kNever; };
+    auto givesWay = [&] { return change.ComesAtOnce() && coming_.MakesRoom(); };
     double shown = position_;
     Clock::time_point since = Clock::now();
     auto stands = [&] {
@@ -585,21 +561,22 @@ bool CCoZFile::AwaitPicture(Change& change) {
     double needed = wait(kLongestWait, [&] { return stands(), isReady() || givesWay(); });
     if (givesWay() && !isReady()) return false;
     // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
-    if (change.position < 0) wait(kLongestWait, [&] { return !feedsFade_ || stands(); });
+    if (change.position < 0) wait(kLongestWait, [&] { return fade_ == Fade::None || stands(); });
     if (!readers_.Current()) return true;    // it was closed by force, and hands nothing over
     const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
     for (int tries = 0; change.position >= 0 && Clock::now() < latest; ++tries) {
-        if (!IsPlaying() || !IsOnAir() || StandsInPause() || awaitsTarget_) return true;
-        if (endedIn_ == stretch_) wait(kLeastLead, [&] { return endedIn_ != stretch_; });    // another pass may begin
-        if (endedIn_ == stretch_ || departures_ != change.departures) return true;
+        if (!IsPlaying() || !IsOnAir() || StandsInPause()) return true;
+        if (stretch_.Get().HasEnded()) wait(kLeastLead, [&] { return !stretch_.Get().HasEnded(); });    // it may repeat
+        if (stretch_.Get().reached >= ShownStretch::LastStands || departures_ != change.departures) return true;
         const bool stood = stands();
         if (stood) {
             change.SendTo(reader.Get(), NextPicture());
             wait(kLongestWait, isReady);
         }
-        change.stretch = stretch_;
+        change.stretch = stretch_.Number();
         auto hasMoved = [&] {
-            return stretch_ != change.stretch || endedIn_ == change.stretch || awaitsTarget_ || stands();
+            const ShownStretch now = stretch_.Get();
+            return now.number != change.stretch || now.reached >= ShownStretch::LastStands || stands();
         };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
         if (stood || tries >= kMostAims) {    // the present one is always faster: its next picture waits for the other
@@ -620,7 +597,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
             handOver_.Begin(place);
         }
         wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
-        if (handOver_.Held() && stretch_ == change.stretch) return true;
+        if (handOver_.Held() && stretch_.Number() == change.stretch) return true;
         handOver_.End();
         if (tries >= kMostAims && !hasMoved()) return true;    // the present one gives no more pictures
     }
@@ -631,7 +608,7 @@ bool CCoZFile::AwaitPicture(Change& change) {
 bool CCoZFile::IsBeforeList() {
     ComPtr<IUnknown> list;
     if (GetInternalReceiver() <= 0 || PackerReceiverGet_I(nullptr, list.Put()) != S_OK) return false;
-    if (ending_ > 0 || lastShownIn_ == stretch_) return false;
+    if (ending_ > 0 || stretch_.Get().IsShown()) return false;
     if (FileOutput::PackerIsBusy_I() || IsDeliveringThread(list.Get())) return false;
     return DeliversHere() || !DeliveryLock::Guard(frameLock_, [] { return true; });
 }
@@ -644,7 +621,8 @@ double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0
 double CCoZFile::AlignIncoming(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || change.position < 0) return position_;
-    const std::optional<double> held = change.stretch == stretch_ ? handOver_.Held() : std::nullopt;
+    const ShownStretch shown = stretch_.Get();
+    const std::optional<double> held = change.stretch == shown.number ? handOver_.Held() : std::nullopt;
     double place = held.value_or(position_);
     if (!IsOnAir()) {    // what waits is the last frame that is kept; after a position that may be an old one
         ComPtr<IZFrame> next;
@@ -655,8 +633,9 @@ double CCoZFile::AlignIncoming(Change& change) {
     }
     // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
     // Or it was closed behind that frame.
-    const bool isClosed = !readers_.Current() && arrivedIn_ == stretch_;
-    const bool isOut = (change.reopens || change.stands || awaitsTarget_ || isClosed || IsInside()) && !IsBeforeList();
+    const bool isClosed = !readers_.Current() && shown.reached != ShownStretch::Begins;
+    const bool waits = shown.reached == ShownStretch::LastStands;
+    const bool isOut = (change.reopens || change.stands || waits || isClosed || IsInside()) && !IsBeforeList();
     const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) change.SendTo(reader.Get(), place);
@@ -713,8 +692,7 @@ std::vector<std::string> CCoZFile::WaitingPaths(Watched which) {
         for (const auto& [path, stamp] : waiting.files)
             if ((path == waiting.path) == (which == Films)) paths.push_back(path);
     if (which == Companions) return paths;
-    Hold hold(pathLock_);
-    for (const LostTarget& lost : lost_)
+    for (const LostTarget& lost : programme_.Lost())
         if (!IsRemoteTarget(lost.target.path)) paths.push_back(lost.target.path);
     return paths;
 }
@@ -725,11 +703,7 @@ void CCoZFile::CompareFiles(Watched which, const FilesOnDisk& before, const File
         if (const auto last = before.find(path); stamp && last != before.end() && last->second == stamp)
             whole[path] = stamp;
     for (FileReaders::PlayedFile& waiting : WaitingFiles()) CompareFile(waiting, whole);
-    std::vector<LostTarget> lost;
-    if (which == Films && IsOffAir()) {
-        Hold hold(pathLock_);
-        lost = lost_;
-    }
+    const std::vector<LostTarget> lost = which == Films ? programme_.Lost() : std::vector<LostTarget>();
     for (auto each = lost.rbegin(); each != lost.rend(); ++each) {    // the last ones interrupt the others
         const std::optional<FileStamp> file = whole[each->target.path];
         if (IsRemoteTarget(each->target.path) || (file && file != each->tried)) TryLostAgain(*each, file);
@@ -763,34 +737,16 @@ HRESULT CCoZFile::OpenPresentAnew(const FilesOnDisk& files) {
 
 // `file`: as it lies there now; none: it comes from a network.
 void CCoZFile::TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file) {
-    {
-        Hold hold(pathLock_);
-        LostTarget* const entry = FindLost(lost);
-        if (!entry) return;    // it has gone on air without that
-        entry->isBeingTried = true;
-    }
     Change change{.type = ChangeType::Break,
                   .path = lost.target.path,
+                  .given = lost.target.given,
                   .params = XMLParse::CreateNode("file"),
                   .isOnlyOffAir = true,
                   .isOwnFilm = lost.isFilm,
                   .files = {{lost.target.path, file}},
                   .target = lost.target};
     const HRESULT hr = ChangeTarget(change);
-    Hold hold(pathLock_);
-    LostTarget* const entry = FindLost(lost);
-    if (!entry) return;
-    entry->isBeingTried = false;
-    if (SUCCEEDED(hr)) {
-        lost_.erase(lost_.begin() + (entry - lost_.data()));
-    } else if (hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) {
-        entry->tried = file;
-    }
-}
-
-CCoZFile::LostTarget* CCoZFile::FindLost(const LostTarget& lost) {
-    const auto entry = std::ranges::find(lost_, lost.target.file, [](auto& each) { return each.target.file; });
-    return entry != lost_.end() ? &*entry : nullptr;
+    if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) programme_.KeepTried(lost.target, file);
 }
 
 // The next pass, or what has been interrupted or queued.
@@ -800,11 +756,11 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
     auto isThere = [&] { return IsPlaying() && readers_.Other() == file.reader; };
     const std::optional<WaitingTarget> next = programme_.Next();
     const WaitingTarget::Place* const place = next && next->interruptedAt ? &*next->interruptedAt : nullptr;
-    if (!isThere() || (place && place->isAtEnd)) return E_ABORT;    // that one only ends
+    if (!isThere() || (place && place->shown.IsShown())) return E_ABORT;    // that one only ends
     double position = place ? place->position : -1;
     if (position >= 0) ReadNextPosition(file.reader.Get(), &position);
     const FileReaders::Target target{file.path, next ? next->file : Tree().GetPropsNode("file")};
-    opensSince_ = Clock::now();
+    coming_.Opens(false);
     HRESULT hr = readers_.Open(FileReaders::kIncoming,
                                {.present = Present::IsReplaced,
                                 .position = position,
@@ -816,7 +772,7 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
     const double moved = SUCCEEDED(hr) ? HowFarMoved(file.reader.Get(), fresh.Get(), target.options, position) : 0;
     if (const auto reader = fresh.As<IZFile>(); reader && moved != 0) reader->FilePosSet(position + moved, 0);
     if (SUCCEEDED(hr) && !AwaitPictureOffAir(isThere)) hr = E_ABORT;
-    opensSince_ = kNever;
+    coming_.HasOpened();
     Readers left;
     if (Turn turn(*this, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
         if (moved != 0) {
@@ -836,7 +792,7 @@ HRESULT CCoZFile::OpenOtherAnew(const FileReaders::PlayedFile& file) {
 bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
     const ComPtr<IZPacker_I> reader = readers_.Incoming();
     const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
-    auto goOn = [&] { return isWanted() && opensSince_.load() != kNever && Clock::now() < latest; };
+    auto goOn = [&] { return isWanted() && !coming_.MakesRoom() && Clock::now() < latest; };
     while (reader && !HasPicture(reader.Get()) && goOn()) SleepMillisecond();
     return reader && isWanted() && HasPicture(reader.Get());
 }
@@ -847,7 +803,10 @@ bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
 // this is another one.
 WaitingTarget CCoZFile::MakeTarget(const Change& change) {
     const auto& [type, path, params] = std::tie(change.type, change.path, change.params);
-    WaitingTarget target{.path = path, .file = XMLParse::CreateNode("file"), .settings = XMLParse::CreateNode("file")};
+    WaitingTarget target{.path = path,
+                         .given = change.given,
+                         .file = XMLParse::CreateNode("file"),
+                         .settings = XMLParse::CreateNode("file")};
     const XMLNodePtr& node = target.file;
     const std::optional<WaitingTarget> own = programme_.Own();
     const bool replaces = type == ChangeType::Replace;
@@ -881,26 +840,27 @@ bool CCoZFile::IsDurationGiven() {
 
 // As it stands. `params`: of what is going to interrupt it.
 WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
-    WaitingTarget present{.path = TargetPath(),
+    ShownStretch shown = stretch_.Get();
+    if (!IsPlaying()) shown.reached = std::min(shown.reached, ShownStretch::LastShown);    // it will end once more
+    const PlayedTarget target = programme_.Present();
+    WaitingTarget present{.path = target.path,
+                          .given = target.given,
                           .file = XMLParse::CreateNode("file"),
                           .settings = XMLParse::CreateNode("file"),
-                          .interruptedAt = WaitingTarget::Place{.isAtEnd = !awaitsTurn_ && lastShownIn_ == stretch_,
-                                                                .hasEnded = !awaitsTurn_ && Phase() == ePP_Ended,
-                                                                .stretch = stretch_},
+                          .interruptedAt = WaitingTarget::Place{.shown = awaitsTurn_ ? ShownStretch() : shown},
                           .tracks = KeepTracks(),
                           .input = Formats().GetSlot(eZFT_Input)};
     {
-        Hold hold(pathLock_);
+        Hold hold(stubLock_);
         present.stub = stub_;
     }
     const double position = position_;
     // The next item of a list is open before its turn. Under a break a film is off air too, perhaps with its first
     // picture shown.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
-    const bool hasBegun = IsOnAir() || played > kMargin || arrivedIn_ == stretch_;
+    const bool hasBegun = IsOnAir() || played > kMargin || shown.reached != ShownStretch::Begins;
     if (IsPlaying() && !awaitsTurn_ && hasBegun) {
-        const bool isClosed =
-            !readers_.Current() && !present.interruptedAt->isAtEnd;    // else it knows what comes next
+        const bool isClosed = !readers_.Current() && !shown.IsShown();    // else it knows what comes next
         const double next = position + std::copysign(FrameLength(), rate_) + kMargin;
         present.interruptedAt->position = isClosed && !IsBeforeList() ? std::max(next, 0.0) : position;
     }
@@ -922,9 +882,6 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
         const std::string left = TargetPath();
         if (!left.empty() && left != target.path && !programme_.IsInterrupted())    // its checksums end with a film
             Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
-        SetTargetPath(target.path);
-        uint64_t before = presents_++;
-        if (target.takesOver) leftTarget_.compare_exchange_strong(before, before + 1);    // the fade is that one's now
         programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
     }
     CloseUnneeded();
@@ -940,60 +897,35 @@ XMLNodePtr CCoZFile::PresentOptions() {
 
 // ---- What waits for its turn ----
 
-// An opening of what waits next, ahead of its turn or at it. The pool does that, so a stop waits for no file.
-struct CCoZFile::Preparation {
-    const Clock::time_point begin = Clock::now();
-    std::optional<WaitingTarget> target;
-    bool hasHung = false;        // in the try before: its turn waits for no other
-    HRESULT opened = E_ABORT;    // E_ABORT: something else has come instead
-    std::atomic<bool> isDone{false};
-
-    bool IsFor(const std::optional<WaitingTarget>& other) const {
-        return target && other ? target->file == other->file : !target && !other;
-    }
-};
-
-// The one under way, or another one. What hasn't answered isn't asked twice at once. `failed`: is tried again, unless
-// something else has been tried since.
-std::shared_ptr<CCoZFile::Preparation> CCoZFile::PrepareWaiting(const std::shared_ptr<Preparation>& failed) {
-    auto fresh = std::make_shared<Preparation>();
-    fresh->target = programme_.Next();
-    fresh->hasHung = failed && failed->opened == Z_E_TIMEOUT;
-    Hold hold(preparationLock_);
-    const bool isKnown = preparation_ && preparation_ != failed && preparation_->IsFor(fresh->target);
-    if (isKnown && (failed || !preparation_->isDone || preparation_->opened == Z_E_TIMEOUT)) return preparation_;
-    if (fresh->target) {
-        QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh] {
-            fresh->opened = ComCall([&] {
-                ReadStubOf(*fresh->target);
-                return OpenWaiting(*fresh->target);
+// Opens it, unless that is under way.
+std::optional<WaitingTarget> CCoZFile::OpenNext(const std::shared_ptr<TargetOpening>& failed) {
+    const auto fresh = std::make_shared<TargetOpening>();
+    fresh->hasHung = failed && failed->result == Z_E_TIMEOUT;
+    std::optional<WaitingTarget> next = programme_.Open(fresh, failed);
+    if (next && next->opening == fresh)
+        QueueWork([this, self = ComPtr<IUnknown>(Identity()), fresh, target = *next]() mutable {
+            fresh->result = ComCall([&] {
+                ReadStubOf(target);
+                programme_.SetStub(target, target.stub);
+                return OpenWaiting(target);
             });
             fresh->isDone = true;
-            const bool hasFailed = FAILED(fresh->opened) && fresh->opened != E_ABORT;
-            if (hasFailed && IsRemoteTarget(fresh->target->path)) CallAgainLater(fresh);
+            const bool hasFailed = FAILED(fresh->result) && fresh->result != E_ABORT;
+            if (hasFailed && IsRemoteTarget(target.path)) CallAgainLater(fresh);
         });
-    } else {
-        fresh->opened = S_OK;
-        fresh->isDone = true;
-    }
-    return preparation_ = fresh;
-}
-
-HRESULT CCoZFile::WhyNotOpen() {
-    Hold hold(preparationLock_);
-    return preparation_ && preparation_->isDone && FAILED(preparation_->opened) ? preparation_->opened : Z_E_TIMEOUT;
+    return next;
 }
 
 void CCoZFile::PrepareAhead() {
-    if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) PrepareWaiting();
+    if (const std::optional<WaitingTarget> next = programme_.Next(); next && !next->opensLate) OpenNext();
 }
 
 // What others send may be there again before its turn.
-void CCoZFile::CallAgainLater(const std::shared_ptr<Preparation>& failed) {
+void CCoZFile::CallAgainLater(const std::shared_ptr<TargetOpening>& failed) {
     QueueWorkAfter(kCallAgain, [self = WeakPtr(this), failed] {
         ComCall([&] {
             const ComPtr<CCoZFile> file = self.Lock();
-            if (file && file->IsPlaying() && failed->IsFor(file->programme_.Next())) file->PrepareWaiting(failed);
+            if (file && file->IsPlaying()) file->OpenNext(failed);
             return S_OK;
         });
     });
@@ -1013,9 +945,9 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
     const int32_t index = readers_.CurrentIndex() + 1;
     if (const auto next = programme_.Next(); !next || next->file != target.file) return E_ABORT;    // interrupted again
     const auto place = target.interruptedAt;
-    const FileReaders::How how{.present = !place           ? Present::GoesOnAtStart
-                                          : place->isAtEnd ? Present::Rewinds    // ends with its last frame
-                                                           : Present::GoesOn,
+    const FileReaders::How how{.present = !place                   ? Present::GoesOnAtStart
+                                          : place->shown.IsShown() ? Present::Rewinds    // ends with its last frame
+                                                                   : Present::GoesOn,
                                .position = place ? place->position : -1,    // also if its server has died
                                .least = eZS_Paused,
                                .isAhead = true};
@@ -1056,22 +988,8 @@ HRESULT CCoZFile::FilmPosGet_I(double* position) {
     return own ? S_OK : S_FALSE;
 }
 
-std::string CCoZFile::FilmName_I() {
-    std::string path = TargetPath();    // first: what interrupts the film has the path only behind that
-    if (const std::optional<WaitingTarget> own = programme_.Own()) path = own->path;
-    Hold hold(pathLock_);
-    return NameOf(path);
-}
-
-std::string CCoZFile::NextName_I() {
-    std::string path = TargetPath();    // first, as there
-    if (const std::optional<WaitingTarget> next = programme_.Next()) path = next->path;
-    Hold hold(pathLock_);
-    return NameOf(path);
-}
-
 HRESULT CCoZFile::FilmIsAwaited_I() {
-    return lastShownIn_ == stretch_ && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
+    return stretch_.Get().IsShown() && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
 }
 
 void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
@@ -1080,13 +998,10 @@ void CCoZFile::FilmPrepare_I(const std::function<bool()>& isWanted) {
             programme_.EndInterruptions();
         else
             return S_FALSE;
-        {
-            Hold hold(preparationLock_);
-            if (preparation_ && preparation_->isDone) preparation_.reset();    // it may have failed
-        }
-        const std::shared_ptr<Preparation> film = PrepareWaiting();
-        AwaitWhile([&] { return !film->isDone && isWanted(); });
-        const bool fills = film->target && IsRemoteTarget(film->target->path);
+        programme_.ForgetOpening();    // it may have failed
+        const std::optional<WaitingTarget> film = OpenNext();
+        AwaitWhile([&] { return film && !film->opening->isDone && isWanted(); });
+        const bool fills = film && IsRemoteTarget(film->path);
         AwaitWhile([&] { return fills && !HasPicture(readers_.Other().Get()) && isWanted(); }, kLongestFill);
         return S_OK;
     });
@@ -1101,16 +1016,17 @@ void CCoZFile::AwaitWhile(const std::function<bool()>& lasts, std::chrono::milli
 // Which waits no longer than a healthy disk needs.
 bool CCoZFile::OpensInStep(const WaitingTarget& next) {
     if (Turn turn(*this, "OpensInStep"); turn && readers_.Waiting(next.file)) return true;
-    const std::shared_ptr<Preparation> opening = PrepareWaiting();
-    const auto latest = opening->begin + usualOpening.load();
-    AwaitWhile([&] { return !opening->isDone && Clock::now() < latest; });
-    return opening->isDone;
+    const std::optional<WaitingTarget> opens = OpenNext();
+    if (!opens) return true;
+    const auto latest = opens->opening->begin + usualOpening.load();
+    AwaitWhile([&] { return !opens->opening->isDone && Clock::now() < latest; });
+    return opens->opening->isDone;
 }
 
 void CCoZFile::NextPrepare_I(const std::function<bool()>& isWanted) {
     ComCall([&] {
-        const std::shared_ptr<Preparation> next = PrepareWaiting();
-        AwaitWhile([&] { return !next->isDone && isWanted(); }, LongestStandBefore(next->target));
+        const std::optional<WaitingTarget> next = OpenNext();
+        AwaitWhile([&] { return next && !next->opening->isDone && isWanted(); }, LongestStandBefore(next));
         return S_OK;
     });
 }
@@ -1154,7 +1070,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
     {
         Turn turn(*this, "ResumeFilm");
         if (!turn) return Z_E_LOCK_GIVEN_UP;
-        if (isCalledOff) ForgetLost();
+        if (isCalledOff) programme_.TakeLost();
         film = programme_.Own();
         if (film && isCalledOff && film->interruptedAt->position < 0) {    // then it has begun
             programme_.EndInterruptions();
@@ -1164,7 +1080,8 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
         const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
         if (!film || (film->interruptedAt->position < 0 && (awaitsTurn_ || !isOnAir))) return S_FALSE;
         if (IsPlaying() && !readers_.Waiting(film->file)) {    // no step waits for that here
-            if (isOnAir) return WhyNotOpen();
+            if (isOnAir)
+                return film->opening && FAILED(film->opening->Result()) ? film->opening->Result() : Z_E_TIMEOUT;
             StopPlaying();    // the next start opens it
             CloseOtherLater();
         }
@@ -1263,28 +1180,25 @@ void CCoZFile::ResolvePointTexts(const XMLNodePtr& target, IUnknown* reader) {
 HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
     auto isOver = [&] { return !IsPlaying() || (ended ? !MayDeliver(ended) : MustNotWait()); };
     for (;;) {
-        const std::shared_ptr<Preparation> next = PrepareWaiting();
+        const std::optional<WaitingTarget> next = OpenNext();
         // A list has something else to show by then.
-        const auto limit = std::chrono::steady_clock::now() + LongestStandBefore(next->target);
+        const auto limit = Clock::now() + LongestStandBefore(next);
         auto isLate = [&] {
-            return ended && GetInternalReceiver() > 0 && (next->hasHung || std::chrono::steady_clock::now() > limit);
+            return ended && GetInternalReceiver() > 0 && (next->opening->hasHung || Clock::now() > limit);
         };
-        while (!next->isDone && !isOver() && !isLate()) SleepMillisecond();
+        while (next && !next->opening->isDone && !isOver() && !isLate()) SleepMillisecond();
         Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
         if (!turn || isOver()) return S_FALSE;
-        if (only && !(next->target && next->target->file == only)) return S_FALSE;
-        if (!next->isDone && next->IsFor(programme_.Next())) {
-            if (LeaveOut(*next->target)) continue;
-            return Z_E_TIMEOUT;
-        }
-        if (next->opened == E_ABORT || !next->IsFor(programme_.Next())) continue;
-        if (!next->target)    // a short film may be over before its next pass is open
+        if (only && !(next && next->file == only)) return S_FALSE;
+        if (!programme_.IsNext(next)) continue;
+        if (!next)    // a short film may be over before its next pass is open
             return readers_.OtherIsAtStart(TargetPath()) ? GoToNextPass() : E_NOTIMPL;
-        if (SUCCEEDED(next->opened)) return GoToNext(*next->target);
-        if (ended && LeaveOut(*next->target)) continue;
-        if (Hold hold(preparationLock_); !ended && preparation_ == next)
-            preparation_.reset();    // the client may try again
-        return next->opened;
+        const HRESULT opened = next->opening->Result();
+        if (opened == E_ABORT) continue;
+        if (SUCCEEDED(opened)) return GoToNext(*programme_.Next());
+        if (ended && LeaveOut(*next)) continue;
+        if (!ended) programme_.ForgetOpening();    // the client may try again
+        return opened;
     }
 }
 
@@ -1320,49 +1234,22 @@ bool CCoZFile::LeaveOutPresent(HRESULT why) {
     if (!turn || IsPlaying() || !next || !(next->interruptedAt || FeedsList())) return false;
     WaitingTarget lost = PresentTarget(next->settings);
     lost.interruptedAt.reset();
-    {
-        Hold hold(pathLock_);
-        lost_.push_back({.target = std::move(lost), .why = why, .isFilm = !next->interruptedAt});
-    }
+    programme_.Lose({.target = std::move(lost), .why = why, .isFilm = !next->interruptedAt});
     pendingIn_ = next->interruptedAt ? next->interruptedAt->position : -1;
     MakePresent(*next);
     ApplyTarget(*next);
     return true;
 }
 
-void CCoZFile::ForgetLost() {
-    Hold hold(pathLock_);
-    lost_.clear();
-}
-
-void CCoZFile::ForgetWaiting() {
-    programme_.Clear();
-    ForgetLost();
-}
-
 // In a turn, without a reader. A list closes its film before that was on air: the next opening tries them first.
 void CCoZFile::TakeLostBack() {
-    if (GetInternalReceiver() <= 0) ForgetLost();
-    std::vector<LostTarget> back;
-    {
-        Hold hold(pathLock_);
-        for (LostTarget& lost : std::exchange(lost_, {})) (lost.isBeingTried ? lost_ : back).push_back(std::move(lost));
-    }
+    const std::vector<LostTarget> back = programme_.TakeLost();
+    if (GetInternalReceiver() <= 0) return;
     for (auto lost = back.rbegin(); lost != back.rend(); ++lost) {
         PutBehind(PresentTarget(lost->target.settings), lost->isFilm);
         MakePresent(lost->target);
         ApplyTarget(lost->target);
     }
-}
-
-// What a document saves: until its turn it may still come.
-std::optional<WaitingTarget> CCoZFile::OwnFilm() {
-    {
-        Hold hold(pathLock_);
-        const auto film = std::ranges::find(lost_, true, &LostTarget::isFilm);
-        if (film != lost_.end()) return film->target;
-    }
-    return programme_.Own();
 }
 
 HRESULT CCoZFile::GoToNextPass() {
@@ -1382,13 +1269,13 @@ void CCoZFile::LeaveReader() {
 // where it plays, which is told from now on. `target`: its target, when that is another one.
 HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
     // The same film opened anew has no more to show before its next turn, even if it is longer now.
-    const bool staysOver = target && target->takesOver && target->isRenewed && endedIn_ == stretch_ && IsOffAir();
-    const uint64_t stretch = ++stretch_;
-    if (staysOver) endedIn_ = stretch;
+    const ShownStretch shown = stretch_.Get();
+    const bool staysOver = target && target->takesOver && target->isRenewed && shown.HasEnded() && IsOffAir();
     const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
     const bool isOver = target && (target->takesOver || target->isRenewed) && IsOverAt(position, target->file);
-    onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;
-    endsAgainIn_ = place && place->hasEnded ? stretch : 0;
+    stretch_.Begin({.reached = staysOver ? shown.reached : ShownStretch::Begins,
+                    .onlyEnds = isOver || (place && place->shown.IsShown()),
+                    .endsAgain = place && place->shown.HasEnded()});
     LeaveReader();
     position_ = position;
     handOver_.End();

@@ -177,7 +177,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
 bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
     const auto hosted = reader.As<IZHosted_I>();
     if (PendingPosition(*hosted)) return false;
-    return hosted->AtEndGet_I() == S_OK || (file_.lastShownIn_ == file_.stretch_ && reader->PackerIsBusy_I());
+    return hosted->AtEndGet_I() == S_OK || (file_.stretch_.Get().IsShown() && reader->PackerIsBusy_I());
 }
 
 // True: the broken reader has left its slot.
@@ -188,7 +188,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     if (std::exchange(updated_, link) != link) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
-    const bool wasLost = file_.lostIn_ == file_.stretch_;
+    const bool wasLost = file_.stretch_.Get().isLost;
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
@@ -211,7 +211,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     auto leaveToList = [&, isUnreadable = isUnreadable] {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
-        file_.lostIn_ = file_.stretch_.load();
+        file_.stretch_.Set(&ShownStretch::isLost, true);
         *hasFailed = !wasLost;
         if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
         return false;
@@ -283,7 +283,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
         const bool isUnreadable = hr == S_FALSE;
         // Its list needn't wait for this, unless it is another film by now.
-        if (isUnreadable && !broken.IsRewritten_I() && !IsUnseen()) file_.lostIn_ = file_.stretch_.load();
+        if (isUnreadable && !broken.IsRewritten_I() && !IsUnseen()) file_.stretch_.Set(&ShownStretch::isLost, true);
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0, false, isUnreadable};
         if (isUnreadable) return {.isUnreadable = true};
