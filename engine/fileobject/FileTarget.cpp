@@ -499,7 +499,7 @@ void CCoZFile::PutBehind(WaitingTarget present, bool isQueued) {
 // answer later.
 void CCoZFile::CloseUnneeded() {
     const std::vector<WaitingTarget> waiting = programme_.Interrupted();
-    Readers left = readers_.TakeKept([&](const FileReaders::KeptReader& kept) {
+    Readers left = readers_.TakeKept([&](const FileReaders::OpenReader& kept) {
         const auto target = std::ranges::find(waiting, kept.options, &WaitingTarget::file);
         if (target == waiting.end()) return false;
         const bool isNeeded = target - waiting.begin() < kMostOpen || target + 1 == waiting.end();
