@@ -168,81 +168,84 @@ private:
     void ObjectCloseBody(bool pluginsLeave) override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
-    // ---- The target (FileTarget.cpp) ----
-    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
+    // ---- The present target and its reader (FileTarget.cpp) ----
+    std::string TargetPath() override { return programme_.Present().path; }
+    std::string TargetName() { return programme_.Present().Name(); }    // the same for clients
+    WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
+    XMLParse::XMLNodePtr PresentOptions();
+    void MakePresent(const WaitingTarget& target);
+    void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
+    void ApplyTarget(const WaitingTarget& target);
+    static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
+    HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
+                         IZPacker_I* successor = nullptr);
+    HRESULT GoToNextPass();
+    void LeaveReader();
+    void EndLater(const ComPtr<IZPacker_I>& reader);
+    using Readers = std::vector<ComPtr<IZPacker_I>>;
+    void CloseLater(Readers readers);
+    void CloseOtherLater();    // in the other slot, or on its way there
+    double BeginningOf(const XMLParse::XMLNodePtr& target);
+    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
+                            const XMLParse::XMLNodePtr& target);
+    ComPtr<IZFilmPlayer_I> FilmPlayer();
+    void TellFilmBegins(bool isAnew);
+    void TellOpened();
+
+    // ---- Another target from a client (TargetChange.cpp) ----
     struct Change;
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
     HRESULT ChangeTarget(Change& change);
     HRESULT TryChange(Change& change);
     bool IsWanted(const Change& change);
     HRESULT BeginChange(Change& change);
-    HRESULT OpenTarget(Change& change);
-    HRESULT EndChange(Change& change, HRESULT opened);
-    using Readers = std::vector<ComPtr<IZPacker_I>>;
-    HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
+    WaitingTarget MakeTarget(const Change& change);
+    bool IsDurationGiven();
     void SetTarget(Change& change);
-    void CloseLater(Readers readers);
-    void CloseOtherLater();    // in the other slot, or on its way there
+    HRESULT OpenTarget(Change& change);
+    bool AwaitPicture(Change& change);
+    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
+    HRESULT EndChange(Change& change, HRESULT opened);
+    HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
     bool HaveNewsEnded(const WaitingTarget::Place& place);
+    double AlignIncoming(Change& change);
+    bool IsBeforeList();
+    double NextPicture();
+    bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
+
+    // ---- What plays behind it (NextTarget.cpp) ----
     void PutBehind(WaitingTarget present, bool isQueued);
     void CloseUnneeded();
     void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);
-    void KeepChanges(const Change& change);
-    void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
-    void ApplyTarget(const WaitingTarget& target);
-    void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
-    void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
-    HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
-    void EndLater(const ComPtr<IZPacker_I>& reader);
-    HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
-                         IZPacker_I* successor = nullptr);
-    void LeaveReader();
-    HRESULT GoToNextPass();
-    double BeginningOf(const XMLParse::XMLNodePtr& target);
-    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
-                            const XMLParse::XMLNodePtr& target);
-    static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
-    WaitingTarget MakeTarget(const Change& change);
-    bool IsDurationGiven();
-    WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
-    XMLParse::XMLNodePtr PresentOptions();
-    void MakePresent(const WaitingTarget& target);
     std::optional<WaitingTarget> OpenNext(const std::shared_ptr<TargetOpening>& failed = {});
+    HRESULT OpenWaiting(const WaitingTarget& target);
     void PrepareAhead();
     void CallAgainLater(const std::shared_ptr<TargetOpening>& failed);
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
-    HRESULT OpenWaiting(const WaitingTarget& target);
-    HRESULT GoToNext(const WaitingTarget& next);
     void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
     bool OpensInStep(const WaitingTarget& next);
+    HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
+    HRESULT GoToNext(const WaitingTarget& next);
     bool LeaveOut(const WaitingTarget& target);
     bool PassOver(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);
-    void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
     void TakeLostBack();
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
-    ComPtr<IZFilmPlayer_I> FilmPlayer();
-    void TellFilmBegins(bool isAnew);
-    void TellOpened();
-    bool AwaitPicture(Change& change);
-    bool IsBeforeList();
-    double NextPicture();
-    double AlignIncoming(Change& change);
-    bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
     void EndInterruption();
-    void WatchFiles();
+
+    // ---- Files that are replaced while they wait (FileWatch.cpp) ----
     using FilesOnDisk = FileReaders::FilesOnDisk;
     enum Watched { Films, Companions };
+    void WatchFiles();
     static void LookAtFiles(const WeakPtr<CCoZFile>& self, Watched which, const FilesOnDisk& before);
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     std::vector<FileReaders::PlayedFile> WaitingFiles();
     std::vector<std::string> WaitingPaths(Watched which);
     void CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now);
     void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole);
-    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
     HRESULT OpenPresentAnew(const FilesOnDisk& files);
     HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
-    std::string TargetPath() override { return programme_.Present().path; }
-    std::string TargetName() { return programme_.Present().Name(); }    // the same for clients
+    void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }

@@ -39,11 +39,6 @@ bool IsDiskAway(const std::string& film) {
     return *isOut;
 }
 
-bool HasFramesReady(IUnknown* reader) {
-    std::string frames;
-    return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
-}
-
 }    // namespace
 
 bool CCoZFile::WatchDog::IsBroken(const ComPtr<IZPacker_I>& reader) {
@@ -220,7 +215,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
-    const bool wasWaiting = pending && HasFramesReady(broken.Get());
+    const bool wasWaiting = pending && FileReaders::HasPicture(broken.Get());
     ReopenPlaces places = places_;
     std::optional<double> place =
         wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);

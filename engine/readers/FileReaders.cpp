@@ -47,6 +47,11 @@ std::u16string FileNameOf(IZPacker_I* reader) {
 
 }    // namespace
 
+bool FileReaders::HasPicture(IUnknown* reader) {
+    std::string frames;
+    return PropsGetAny(reader, "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
+}
+
 void FileReaders::NextIndex() {
     Hold hold(lock_);
     ++current_;

@@ -148,6 +148,8 @@ public:
     // begun meanwhile, or EndOpenings was called.
     HRESULT Open(int32_t index, const How& how, const Target* target = nullptr);
 
+    static bool HasPicture(IUnknown* reader);    // or needs no time for one
+
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
     // turn is under way, or when the last one has just failed.
     bool PrepareNext(Present present);

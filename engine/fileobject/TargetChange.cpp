@@ -1,0 +1,464 @@
+// Another target that a client gives: it opens beside what plays, and takes over as soon as it has a picture.
+#include "fileobject/TargetChange.h"
+
+#include <nolvaret/BStr.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+
+#include "fileobject/ChangeType.h"
+#include "fileobject/FileTurn.h"
+#include "fileobject/FilmOptions.h"
+#include "fileobject/PlayRangeEnd.h"
+#include "fileobject/PlayerSetup.h"
+#include "fileobject/SavedPaths.h"
+#include "framework/SavedState.h"
+#include "proptree/Merge.h"
+#include "proptree/OptionAccess.h"
+#include "proptree/TypedAccess.h"
+#include "proptree/XmlReader.h"
+#include "readers/ImageTarget.h"
+#include "readers/OpenTargets.h"
+
+namespace nolvaret {
+
+using XMLParse::XMLNodePtr;
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using Present = FileReaders::Present;
+
+constexpr double kLongestFilm = 1e9;                      // seconds
+constexpr double kLongestWait = 10, kLeastLead = 0.12;    // seconds
+constexpr int kMostAims = 3;
+constexpr std::chrono::milliseconds kStands{100};
+
+}    // namespace
+
+HRESULT CCoZFile::FileNameGet(BSTR* path) {
+    if (!path) return E_POINTER;
+    return ComCall([&] {
+        *path = BStr(TargetName()).Detach();
+        return S_OK;
+    });
+}
+
+HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
+    return ComCall([&] {
+        XMLNodePtr node = XMLParse::CreateNode("file");
+        ParseAttributes(node, ToUtf8(params), {.paths = true});
+        KeepFFmpegOptions(*node);
+        return FileNameSetEx(ToUtf8(path), node);
+    });
+}
+
+HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params, bool reopens) {
+    const auto type = ReadChangeType(params);
+    const bool forceClose = GetNodeAttribute(params, "force_close", false);
+    params->RemoveAttributes({"change_type", "force_close"});
+    for (std::string_view name : {"in", "out", "duration"})    // no film is so long: a slip in a document
+        if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
+    if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
+    ChangeCompanionPaths(params, {}, PathForDocument);
+    Change change{.type = type,
+                  .path = WholePath(path),
+                  .given = path,
+                  .params = params,
+                  .forceClose = forceClose,
+                  .reopens = reopens};
+    if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
+    if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
+    return S_OK;
+}
+
+// What opens slowly makes room for what another client sends. News come all the same, unless that is another film.
+HRESULT CCoZFile::ChangeTarget(Change& change) {
+    change.departures = departures_;    // another one may follow before the change before this is done
+    HRESULT hr = TryChange(change);
+    while (hr == E_ABORT && change.IsNews() && change.room == ComingTargets::Room::ForNews) {
+        AwaitWhile([&] { return coming_.Any(); });
+        hr = TryChange(change);
+    }
+    if (!change.ended.empty()) FireEvent(change.ended, "EOF", "break", Identity(), FiresAtOnce());
+    return hr;
+}
+
+// In three steps. What plays goes on during the second one, which may take long.
+HRESULT CCoZFile::TryChange(Change& change) {
+    using Room = ComingTargets::Room;
+    const bool madeRoom = std::exchange(change.room, Room::None) != Room::None;    // else both would do so for ever
+    if (change.IsClients()) coming_.Add();
+    const HRESULT hr = ComCall([&] {
+        Changing one(*this, "FileNameSet", [&] {
+            if (change.IsClients() && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it
+            if (!change.ComesAtOnce() || madeRoom) return;
+            if (coming_.MakeRoom(change.IsNews() ? Room::ForNews : Room::ForFilm, usualOpening))
+                readers_.EndOpening(FileReaders::kIncoming);
+        });
+        if (!one) return Z_E_LOCK_GIVEN_UP;
+        opened_ = S_OK;
+        HRESULT hr = BeginChange(change);
+        return SUCCEEDED(hr) && change.opens ? EndChange(change, OpenTarget(change)) : hr;
+    });
+    if (change.IsClients()) coming_.Remove();
+    return hr;
+}
+
+// What wasn't called for by a client gives way to the turn of this object, which may also have begun without it.
+bool CCoZFile::IsWanted(const Change& change) {
+    return !change.isOnlyOffAir || (IsOffAir() && (change.reopens || programme_.IsLost(change.target)));
+}
+
+HRESULT CCoZFile::BeginChange(Change& change) {
+    Turn turn(*this, "FileNameSet");
+    if (!turn) return Z_E_LOCK_GIVEN_UP;
+    if (!IsWanted(change)) return E_ABORT;
+    ChangeType& type = change.type;
+    const uint64_t before = std::exchange(change.departures, departures_);
+    if (type == ChangeType::Break && before != change.departures)
+        return E_ABORT;    // all others are for the next one too
+    const bool plays = change.plays = IsPlaying();
+    change.isOnAir = IsOnAir();
+    // With nothing else to play, what is queued comes at once.
+    const eZState state = GetState();
+    const bool hasFailed = state != eZS_Closed && (state < eZS_Stopped || !readers_.Current());
+    const bool isAlone = TargetPath().empty() || hasFailed || (plays && change.forceClose) ||
+                         (Phase() == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
+    change.isOtherFilm = (IsQueued(type) || type == ChangeType::Break) && !TargetPath().empty();
+    if (IsQueued(type) && isAlone) type = ChangeType::Normal;
+    SetNextRequest(NextRequest::None);
+    if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
+    const PlayedTarget present = programme_.Present();
+    if (change.reopens) {
+        change.path = present.path;
+        change.given = present.given;
+    }
+    const bool again = type == ChangeType::Break && change.path.empty();    // the present target, from its start
+    if (!change.target.file) change.target = again ? PresentTarget(change.params) : MakeTarget(change);
+    change.target.opensLate = type == ChangeType::NextNoCache;
+    change.target.takesOver = type == ChangeType::Replace;
+    change.target.isRenewed |= change.reopens;
+    if (type == ChangeType::Replace) change.position = position_;
+    // It may hold what the new one needs, or a start has just opened it.
+    const bool leaves = change.forceClose || GetState() < eZS_Stopped;
+    if (leaves) {
+        Draining makesRoom(*this, Draining::OneReader);
+        if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
+    }
+
+    change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
+    change.isBeside = change.opens && (plays || !IsQueued(type));
+    if (change.isBeside) {
+        if (again) type = ChangeType::Replace;
+        change.present = present.number;
+        change.before = PresentOptions();
+    } else if (!again) {
+        SetTarget(change);
+    }
+    return S_OK;
+}
+
+// The options of the present one hold for it too, but not what was said about that target itself, nor about its film if
+// this is another one.
+WaitingTarget CCoZFile::MakeTarget(const Change& change) {
+    const auto& [type, path, params] = std::tie(change.type, change.path, change.params);
+    WaitingTarget target{.path = path,
+                         .given = change.given,
+                         .file = XMLParse::CreateNode("file"),
+                         .settings = XMLParse::CreateNode("file")};
+    const XMLNodePtr& node = target.file;
+    const std::optional<WaitingTarget> own = programme_.Own();
+    const bool replaces = type == ChangeType::Replace;
+    {
+        ReadGuard hold(PropsLock());
+        MergeAttributes(own && !replaces ? own->file : Tree().GetPropsNode("file"), node, eZUT_Update);
+    }
+    const bool hasLength = IsImageFileName(path) != ImageKind::None || IsDurationGiven();
+    RemoveForeign(node, {.isOtherFilm = change.isOtherFilm, .replaces = replaces, .hasLength = hasLength});
+    if (change.isOtherFilm) MergeAttributes(NewObjectsFile(), node, eZUT_Update, kOfTheFilm);
+    MergeAttributes(params, node, eZUT_Update, {}, kOfTheObject);
+    if (!replaces) ResolveTimes(node, GetNodeAttribute(params, "video::rate", 0.0));
+    SetNodeAttribute(node, "path", path);
+    if (XMLNodePtr info = GetNode(params, "info")) MergeNodes(info, GetNode(node, "info", true), false, eZUT_Update);
+    MergeNodes(params, target.settings, false, eZUT_Update);
+    return target;
+}
+
+// By the client, who tells where a still or a feed ends. That of a film was found.
+bool CCoZFile::IsDurationGiven() {
+    if (readers_.Current()) return readers_.GetKind() != FileReaders::Kind::File;
+    const std::string path = TargetPath();
+    return IsRemoteTarget(path) || IsImageFileName(path) != ImageKind::None;
+}
+
+// In a turn, while nothing plays. The next opening finds it.
+void CCoZFile::SetTarget(Change& change) {
+    const ChangeType type = change.type;
+    if (IsQueued(type)) return programme_.Queue(change.target);
+    if (type == ChangeType::Normal) programme_.Clear();
+    if (type == ChangeType::Break) PutBehind(PresentTarget(change.params), change.isOwnFilm);
+    if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
+    if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
+    MakePresent(change.target);
+    ApplyTarget(change.target);
+}
+
+HRESULT CCoZFile::OpenTarget(Change& change) {
+    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .files = change.files};
+    ReadStubOf(change.target);
+    if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
+    const FileReaders::Target target{change.target.path, change.target.file};
+    if (!change.reopens || change.isOnlyOffAir) coming_.Opens(change.type == ChangeType::Break);
+    const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
+    if (SUCCEEDED(hr) && change.reopens) {
+        const ComPtr<IZPacker_I> fresh = readers_.Incoming();
+        change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
+        if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
+    }
+    const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
+    change.room = coming_.HasOpened();
+    if (IsQueued(change.type) && hr == E_ABORT && change.room != ComingTargets::Room::None)
+        return S_OK;    // it opens while the other one plays
+    return isShown ? hr : E_ABORT;
+}
+
+// The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
+// is decoded from its last key frame. What takes over at its position is sent to a picture that is still to come, and
+// the present one ends before that. False: another target has come before its first picture.
+bool CCoZFile::AwaitPicture(Change& change) {
+    const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
+    if (change.isOnlyOffAir) return AwaitPictureOffAir([this] { return IsOffAir(); });
+    if (!reader || IsInside() || !IsOnAir()) return true;
+    auto wait = [&](double longest, auto isOver) {
+        const auto begin = Clock::now();
+        auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
+        while (IsPlaying() && departures_ == change.departures && !isOver() && waited() < longest) SleepMillisecond();
+        return waited();
+    };
+    auto isReady = [&] { return FileReaders::HasPicture(reader.Get()); };
+    auto givesWay = [&] { return change.ComesAtOnce() && coming_.MakesRoom(); };
+    double shown = position_;
+    Clock::time_point since = Clock::now();
+    auto stands = [&] {
+        const ComPtr<IZPacker_I> present = readers_.Current();
+        const bool isOut = present && present->PackerIsBusy_I();
+        const bool mayBeSlow = !isOut && SilenceGet_I() == 0;    // and no feed whose sender is silent
+        if (const double now = position_; std::exchange(shown, now) != now || mayBeSlow) since = Clock::now();
+        const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
+        return change.stands = Clock::now() - since > kStands + picture;
+    };
+    double needed = wait(kLongestWait, [&] { return stands(), isReady() || givesWay(); });
+    if (givesWay() && !isReady()) return false;
+    // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
+    if (change.position < 0) wait(kLongestWait, [&] { return fade_ == Fade::None || stands(); });
+    if (!readers_.Current()) return true;    // it was closed by force, and hands nothing over
+    const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
+    for (int tries = 0; change.position >= 0 && Clock::now() < latest; ++tries) {
+        if (!IsPlaying() || !IsOnAir() || StandsInPause()) return true;
+        if (stretch_.Get().HasEnded()) wait(kLeastLead, [&] { return !stretch_.Get().HasEnded(); });    // it may repeat
+        if (stretch_.Get().reached >= ShownStretch::LastStands || departures_ != change.departures) return true;
+        const bool stood = stands();
+        if (stood) {
+            change.SendTo(reader.Get(), NextPicture());
+            wait(kLongestWait, isReady);
+        }
+        change.stretch = stretch_.Number();
+        auto hasMoved = [&] {
+            const ShownStretch now = stretch_.Get();
+            return now.number != change.stretch || now.reached >= ShownStretch::LastStands || stands();
+        };
+        const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
+        if (stood || tries >= kMostAims) {    // the present one is always faster: its next picture waits for the other
+            handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
+            if (stood && stands()) return true;
+        } else {
+            const double frames = std::ceil(lead * std::abs(rate_) / frame);
+            const double place = position_ + (std::copysign(frames, rate_) + 0.5) * frame;    // the middle of a picture
+            const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
+            if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) {
+                wait(2 * lead, hasMoved);    // this pass ends before that
+                continue;
+            }
+            change.SendTo(reader.Get(), place);
+            needed = wait(kLongestWait, isReady);
+            const bool isAhead = rate_ < 0 ? position_ > place : position_ + frame <= place;
+            if (hasMoved() || !isAhead) continue;
+            handOver_.Begin(place);
+        }
+        wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
+        if (handOver_.Held() && stretch_.Number() == change.stretch) return true;
+        handOver_.End();
+        if (tries >= kMostAims && !hasMoved()) return true;    // the present one gives no more pictures
+    }
+    return true;
+}
+
+// Of the incoming reader. What waits until then may be wanted at any time, and another target at once.
+bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
+    const ComPtr<IZPacker_I> reader = readers_.Incoming();
+    const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
+    auto goOn = [&] { return isWanted() && !coming_.MakesRoom() && Clock::now() < latest; };
+    while (reader && !FileReaders::HasPicture(reader.Get()) && goOn()) SleepMillisecond();
+    return reader && isWanted() && FileReaders::HasPicture(reader.Get());
+}
+
+// The middle of the one behind what the present reader has shown.
+double CCoZFile::NextPicture() { return position_ + (std::copysign(1, rate_) + 0.5) * FrameLength(); }
+
+// The latest frame is with a filter or a plug-in of this item. The list won't take it from a reader that has left.
+bool CCoZFile::IsBeforeList() {
+    ComPtr<IUnknown> list;
+    if (GetInternalReceiver() <= 0 || PackerReceiverGet_I(nullptr, list.Put()) != S_OK) return false;
+    if (ending_ > 0 || stretch_.Get().IsShown()) return false;
+    if (FileOutput::PackerIsBusy_I() || IsDeliveringThread(list.Get())) return false;
+    return DeliversHere() || !DeliveryLock::Guard(frameLock_, [] { return true; });
+}
+
+// Until its reader has taken over, the present target stays what it is, and what waits stays open.
+HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
+    if (!change.isBeside) return opened;
+    Readers left;
+    HRESULT hr = Z_E_LOCK_GIVEN_UP;
+    if (Turn turn(*this, "FileNameSet"); turn) {
+        if (SUCCEEDED(opened) && !IsWanted(change)) opened = E_ABORT;
+        const bool isGivenUp = change.isOnlyOffAir && FAILED(opened);    // also where a start or a close is under way
+        hr = isGivenUp ? opened : TakeOver(change, opened, &left);
+    }
+    handOver_.End();
+    left.push_back(readers_.TakeIncoming());
+    CloseLater(std::move(left));
+    return hr;
+}
+
+// In a turn. `left`: what is to be closed behind it.
+HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
+    const ChangeType type = change.type;
+    const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
+    const bool hasLeft = departures_ != change.departures;
+    const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
+    const bool hasLength = IsImageFileName(change.target.path) != ImageKind::None;
+    if (isPresent)
+        KeepChanges(
+            change.before, PresentOptions(), change.target.file,
+            {.isOtherFilm = change.isOtherFilm, .replaces = type == ChangeType::Replace, .hasLength = hasLength});
+    // Its list has closed it until its next turn, or is about to. It may have left the air before this began.
+    const bool isHalted = opened == E_ABORT ? !IsPlaying() : SUCCEEDED(opened) && isClosed;
+    const bool rests = isHalted && (hasLeft || !change.isOnAir);
+    if (rests && !comesTooLate) {
+        left->push_back(readers_.TakeCurrent());
+        SetTarget(change);
+        return S_OK;
+    }
+    if (isClosed || comesTooLate) opened = E_ABORT;
+    if (FAILED(opened)) {
+        // The old one stays, unless the client has closed it by force or wants none.
+        const bool isGivenUp = change.forceClose || change.path.empty();
+        const bool staysSet = type == ChangeType::Normal || type == ChangeType::Replace;
+        if (isGivenUp && staysSet && isPresent) MakePresent(change.target);
+        if (!isClosed && !readers_.Current()) StopPlaying();    // nothing is left that could give a frame
+        return opened;
+    }
+    if (!programme_.IsInterrupted()) filmShift_ += ToRefTime(change.moved);
+    if (!change.plays && !IsPlaying()) {    // the next start begins with it
+        position_ = change.Moved(position_);
+        left->push_back(readers_.Current());
+        SetTarget(change);
+        readers_.ReplaceCurrent(readers_.Incoming());
+        if (LockGuard hold(PropsLock(), "TakeOver"); hold) readers_.FillFileInfoProps(readers_.Current().Get());
+        ShowStubOf(change.target);
+        return S_OK;
+    }
+    auto emptyOther = [&] {
+        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left->push_back(std::move(reader));
+    };
+    if (IsQueued(type)) {
+        programme_.Queue(change.target);
+        if (programme_.Own()) return S_OK;    // it only had to be seen whether it can play: the film comes first
+        emptyOther();
+        if (readers_.Incoming())
+            readers_.PutIncoming();
+        else
+            PrepareAhead();
+        return S_OK;
+    }
+    HRESULT hr;
+    if (type == ChangeType::Break) {
+        const WaitingTarget present = PresentTarget(change.target.settings);
+        const bool isOver = HaveNewsEnded(*present.interruptedAt);
+        {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
+            Hold hold(playLock_);
+            if (departures_ != change.departures) return E_ABORT;
+            if (stretch_.Get().HasEnded()) stretch_.Begin();
+        }
+        if (isOver) {
+            change.ended = TargetName();
+            left->push_back(readers_.Current());
+            programme_.ReplaceEnded(present);
+            return ChangeReader(NextRequest::None, BeginningOf(change.target.file), &change.target,
+                                readers_.Incoming().Get());
+        }
+        readers_.NameCurrent(present.file);
+        PutBehind(present, change.isOwnFilm);
+        emptyOther();
+        readers_.PutIncoming();
+        hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
+                          &change.target);    // the one that plays stays as it is
+        if (!programme_.IsInterrupted())
+            PrepareAhead();
+        else if (present.interruptedAt->position < 0)
+            CueWaiting(readers_.Other(), present);
+    } else {
+        if (type == ChangeType::Normal) programme_.Clear();
+        if (!programme_.HasNext()) emptyOther();
+        left->push_back(readers_.Current());
+        const double place = AlignIncoming(change);
+        const double position = type == ChangeType::Replace ? place : BeginningOf(change.target.file);
+        hr = ChangeReader(NextRequest::Switched, position, &change.target, readers_.Incoming().Get());
+    }
+    if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
+    return hr;
+}
+
+// What would come back behind other news only to end. What fades out may be sent back, and a loop begins again.
+bool CCoZFile::HaveNewsEnded(const WaitingTarget::Place& place) {
+    const std::optional<WaitingTarget> next = programme_.Next();
+    if (!next || !next->interruptedAt || programme_.Present().fadesOut) return false;
+    if (Repeats() && next->settings->GetAttribute("loop", nullptr)) return false;
+    return place.shown.IsShown() || NewsAreOver_I(0);
+}
+
+// In a turn, before the incoming reader takes over: it goes on with the frame that was held back for it, or that waits
+// until the object is back on air, or shows the one that stands. Returns that place.
+double CCoZFile::AlignIncoming(Change& change) {
+    const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
+    if (!reader || change.position < 0) return position_;
+    const ShownStretch shown = stretch_.Get();
+    const std::optional<double> held = change.stretch == shown.number ? handOver_.Held() : std::nullopt;
+    double place = held.value_or(position_);
+    if (!IsOnAir()) {    // what waits is the last frame that is kept; after a position that may be an old one
+        ComPtr<IZFrame> next;
+        Z_TIME time{};
+        if (ObjectFrameGet(next.Put(), u"max_wait=0 pixel_format=default") == S_OK) next->FrameTimeGet(&time);
+        const double start = ToSeconds(time.rtStartTime);
+        if (next && std::abs(start - place) < 1.5 * FrameLength()) place = start;
+    }
+    // The last frame of the present reader was out: it has ended, or a client's callback waits for this call with it.
+    // Or it was closed behind that frame.
+    const bool isClosed = !readers_.Current() && shown.reached != ShownStretch::Begins;
+    const bool waits = shown.reached == ShownStretch::LastStands;
+    const bool isOut = (change.reopens || change.stands || waits || isClosed || IsInside()) && !IsBeforeList();
+    const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
+    if (isShown) place = NextPicture();
+    if (std::abs(place - change.position) > kMargin) change.SendTo(reader.Get(), place);
+    return change.Moved(place);
+}
+
+// There it would show its last picture, as in a pause.
+bool CCoZFile::IsOverAt(double place, const XMLNodePtr& target) {
+    const double lastPicture = GetNodeAttribute(target, "duration", 0.0) - FrameLength() / 2;
+    return rate_ > 0 && place > lastPicture + kMargin && !StandsInPause();
+}
+
+}    // namespace nolvaret
