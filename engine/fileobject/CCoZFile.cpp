@@ -10,6 +10,7 @@
 #include "audio/ZExtAudioImpl.h"
 #include "exchange/ExchangeOptions.h"
 #include "fileobject/FileTurn.h"
+#include "fileobject/FileWatch.h"
 #include "fileobject/PlayerSetup.h"
 #include "fileobject/SavedPaths.h"
 #include "fileobject/TrueDuration.h"
@@ -364,7 +365,7 @@ HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
     if (HasReceiver()) ProgrammeSetOver_I(false);
     preview_.Connect(Identity(), *this, Tree());
     counts_.SetOpen(true);
-    WatchFiles();
+    fileWatch_.Get(*this).Start();
     return S_OK;
 }
 

@@ -1,7 +1,6 @@
 // The object that plays one target: a media file, a stream, a still picture, bars or a colour. Every playlist item that
 // is a file has one. Start here.
 #pragma once
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <functional>
@@ -142,6 +141,7 @@ private:
     class Draining;
     class AtEnd;
     class WatchDog;
+    class FileWatch;
 
     struct Options {
         explicit Options(PropertyTree& tree);
@@ -233,23 +233,10 @@ private:
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     void EndInterruption();
 
-    // ---- Files that are replaced while they wait (FileWatch.cpp) ----
-    using FilesOnDisk = FileReaders::FilesOnDisk;
-    enum Watched { Films, Companions };
-    void WatchFiles();
-    static void LookAtFiles(const WeakPtr<CCoZFile>& self, Watched which, const FilesOnDisk& before);
-    bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
-    std::vector<FileReaders::PlayedFile> WaitingFiles();
-    std::vector<std::string> WaitingPaths(Watched which);
-    void CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now);
-    void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole);
-    HRESULT OpenPresentAnew(const FilesOnDisk& files);
-    HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
-    void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
-
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
+    bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     ePlayPhase Phase();
     bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
@@ -405,14 +392,14 @@ private:
     HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;       // the last one's result
     std::atomic<int> deferredEnding_{0};                  // Ending bits
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
-    std::array<std::atomic<bool>, 2> watchesFiles_{};
-    std::atomic<int> ending_{0};    // threads, see AtEnd
+    std::atomic<int> ending_{0};                          // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;
 
     std::atomic<bool> frameProgress_{false};    // set for each frame, cleared by the watch-dog
     LazyPart<WatchDog> watchDog_;
+    LazyPart<FileWatch> fileWatch_;
 };
 
 // The object that plays the item of a list. `mode` as above.
