@@ -23,6 +23,7 @@
 #include "fileobject/ObjectCounts.h"
 #include "fileobject/OwnFilm.h"
 #include "fileobject/PlayPhase.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "fileobject/Programme.h"
 #include "foundation/Clock.h"
 #include "foundation/OnDemand.h"
@@ -185,6 +186,7 @@ private:
     using Readers = std::vector<ComPtr<IZPacker_I>>;
     void CloseLater(Readers readers);
     void CloseOtherLater();    // in the other slot, or on its way there
+    FilmRange RangeOf(const XMLParse::XMLNodePtr& target);
     double BeginningOf(const XMLParse::XMLNodePtr& target);
     double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                             const XMLParse::XMLNodePtr& target);
@@ -261,9 +263,9 @@ private:
 
     HRESULT GoBackTo(double position);
     bool IsBehindLastShown(double position);
+    FilmRange PresentRange();    // while the film is still written, its end isn't known yet
     double ClampPosition(double position);
     double PlaceForReader(double position);
-    static double FromStart(double in, double out, double duration);
     // Its end isn't known yet. Its recorder may also go on after a while.
     bool IsStillWritten() const { return options_->stillRecorded.Get() && !programme_.Present().isWhole; }
     bool FastRewind();

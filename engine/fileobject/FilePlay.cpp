@@ -340,9 +340,7 @@ HRESULT CCoZFile::FilePosSet(double position, double preroll) {
 
 // For a reader: of the pictures that play, the one there or the nearest. Below 0 stays the beginning.
 double CCoZFile::PlaceForReader(double position) {
-    const double in = options_->in.Get(), out = ClampPosition(std::numeric_limits<double>::max());
-    const double place = std::min(position, LastPlace(in, out));
-    return place >= 0 ? std::max(place, FirstPlace(in, out, InputRate())) : place;
+    return position < 0 ? position : PresentRange().Nearest(position, InputRate());
 }
 
 // Of a film that was interrupted there, and now only ends: a position would lead to that picture once more.
@@ -350,18 +348,14 @@ bool CCoZFile::IsBehindLastShown(double position) {
     return stretch_.Get().onlyEnds && rate_ > 0 && position > position_ + FrameLength() / 2 && !StandsInPause();
 }
 
-// A negative out point counts back from the end.
-double CCoZFile::FromStart(double in, double out, double duration) {
-    return out < 0 && duration > 0 ? std::max(duration + out, in + kMargin) : out;
+FilmRange CCoZFile::PresentRange() {
+    return FilmRange::Of(options_->in.Get(), options_->out.Get(), IsStillWritten() ? 0 : options_->duration.Get());
 }
 
 double CCoZFile::ClampPosition(double position) {
-    const double in = options_->in.Get();
-    const double out =
-        IsStillWritten() ? options_->out.Get() : FromStart(in, options_->out.Get(), options_->duration.Get());
-    if (rate_ <= 0 && position < 0) return out > in ? out : -0.001;    // below 0: the reader knows where its end is
-    position = std::max({position, in, 0.0});
-    return out > in ? std::min(position, out) : position;
+    const FilmRange range = PresentRange();
+    if (rate_ <= 0 && position < 0) return range.HasOut() ? range.out : kFromEnd;
+    return std::min(std::max({position, range.in, 0.0}), range.Latest());
 }
 
 // Where play begins there may stand a reader already. False: there is none, or it isn't ready.
@@ -388,11 +382,11 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         return S_OK;
     }
     const double position = position_;
-    const bool forward = rate_ >= 0;
-    if (!IsStillWritten()) out = FromStart(in, out, options_->duration.Get());
-    const bool isBefore = in > position, isBehind = position > out && out > in;
+    const FilmRange range = PresentRange();
+    const bool isBefore = position < range.in, isOutside = isBefore || position > range.Latest();
+    const bool isOver = range.IsBehind(position, rate_);
     // What runs has left its range and ends with its next frame: a jump would show an old picture first.
-    const bool runsOut = (forward ? isBehind : isBefore) && IsPlaying() && !StandsInPause();
+    const bool runsOut = isOver && IsPlaying() && !StandsInPause();
     const bool hasEnded = stretch_.Get().HasEnded();
     if (runsOut && hasEnded) return S_OK;
     // A closed film begins at its in point, wherever it was left.
@@ -401,11 +395,10 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         position_ = ClampPosition(position);
         return S_OK;
     }
-    if ((isBefore || isBehind) && !runsOut &&
-        fade_ == Fade::None) {    // that is seen; the list sends it back into its range
-        const double nearest = isBefore ? (forward ? in : in + kMargin) : (forward ? out - kMargin : out);
-        HRESULT hr = FilePosSet(nearest, 0);
-        if (hasEnded && (forward ? isBehind : isBefore)) stretch_.Set(&ShownStretch::endsAgain, true);
+    if (isOutside && !runsOut && fade_ == Fade::None) {    // that is seen; the list sends it back into its range
+        const double nearest = isBefore ? range.in : range.out, inside = isBefore ? kMargin : -kMargin;
+        HRESULT hr = FilePosSet(nearest + (isOver ? inside : 0), 0);
+        if (hasEnded && isOver) stretch_.Set(&ShownStretch::endsAgain, true);
         return FAILED(hr) ? hr : S_OK;
     }
     if (IsPlaying()) GoOnBehindOldEnd();
@@ -462,8 +455,7 @@ HRESULT CCoZFile::FilmGoBack_I(double position) {
 // If its range ends before that by now, the next frame tells so without being shown: a position would lead to the last
 // picture.
 HRESULT CCoZFile::GoBackTo(double position) {
-    const double out = ClampPosition(std::numeric_limits<double>::max());
-    const bool isOver = rate_ < 0 ? position < options_->in.Get() : position > out;
+    const bool isOver = PresentRange().IsBehind(position, rate_);
     const ComPtr<IZFile> reader = isOver ? readers_.Current().As<IZFile>() : nullptr;
     if (!reader) return FilePosSet(position, 0);
     stretch_.Begin();
@@ -615,10 +607,9 @@ HRESULT CCoZFile::FileRateSet(double rate) {
 // ended there the other way.
 std::optional<double> CCoZFile::FindRangeAhead() {
     if (IsTimedByList() || fade_ != Fade::None) return std::nullopt;
-    const double in = options_->in.Get(), position = position_;
-    if (rate_ > 0) return position + kMargin < in ? std::optional(in) : std::nullopt;
-    const double out = IsStillWritten() ? 0 : FromStart(in, options_->out.Get(), options_->duration.Get());
-    return out > in && position > out + kMargin ? std::optional(out) : std::nullopt;
+    const FilmRange range = PresentRange();
+    const bool isAhead = range.IsBehind(position_ + std::copysign(kMargin, rate_), -rate_);
+    return isAhead ? std::optional(range.Beginning(rate_)) : std::nullopt;
 }
 
 // To the reader that plays; of two changes at once the later one holds.
@@ -690,13 +681,13 @@ void CCoZFile::CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<
 CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
     const bool hasRange = fade_ != Fade::BehindRange && !IsTimedByList();
-    const double in = hasRange ? options_->in.Get() : 0;
-    double out = hasRange ? options_->out.Get() : 0;
+    const FilmRange range = hasRange ? PresentRange() : FilmRange();
+    const double in = range.in;
+    double out = range.out;
     if (options_->isNetwork.Get()) {    // it only runs forwards, and its reader knows no end
         rate = std::abs(rate);
         if (hasRange && out <= in && programme_.IsInterrupted()) out = std::max(options_->duration.Get(), in + kMargin);
     }
-    if (out < 0 && !IsStillWritten()) out = std::max(options_->duration.Get() + out, in + 0.001);
     const bool hasOut = out > in;
     if (hasOut && EndForPictures(in, out) > out) {
         // By such a range a client ends news: they show nothing more, unless they repeat it.

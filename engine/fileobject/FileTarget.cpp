@@ -236,28 +236,24 @@ HRESULT CCoZFile::TakeReader(IUnknown* reader, double preroll, double position, 
 }
 
 // Where it plays first, in the present direction.
-double CCoZFile::BeginningOf(const XMLNodePtr& target) {
+double CCoZFile::BeginningOf(const XMLNodePtr& target) { return RangeOf(target).Beginning(rate_); }
+
+FilmRange CCoZFile::RangeOf(const XMLNodePtr& target) {
     ReadGuard hold(PropsLock());
-    const double in = GetNodeAttribute(target, "in", 0.0), duration = GetNodeAttribute(target, "duration", 0.0);
-    const double out = FromStart(in, GetNodeAttribute(target, "out", 0.0), duration);
-    return rate_ >= 0 ? in : out > in ? out : duration;
+    return FilmRange::Of(GetNodeAttribute(target, "in", 0.0), GetNodeAttribute(target, "out", 0.0),
+                         GetNodeAttribute(target, "duration", 0.0));
 }
 
 // Positions a reader where its target begins, or further on. Returns that time.
 double CCoZFile::GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
                                   const XMLNodePtr& target) {
-    double in, out;
-    {
-        ReadGuard hold(PropsLock());
-        in = GetNodeAttribute(target, "in", 0.0);
-        out = FromStart(in, GetNodeAttribute(target, "out", 0.0), GetNodeAttribute(target, "duration", 0.0));
-    }
+    const FilmRange range = RangeOf(target);
     Z_VID_PROPS video{};
     if (const auto packer = QueryFor<IZPacker_I>(reader)) packer->PackerFormatGet_I(&video, nullptr);
-    double seek = std::max(position, FirstPlace(in, out, video.dblRate));
-    if (rate < 0 && position < 0) seek = out > in ? LastPlace(in, out) : -0.001;    // below 0: the reader knows its end
+    double seek = std::max(position, range.First(video.dblRate));
+    if (rate < 0 && position < 0) seek = range.HasOut() ? LastPlace(range.in, range.out) : kFromEnd;
     if (auto file = QueryFor<IZFile>(reader)) file->FilePosSet(seek, std::abs(preroll));
-    return position >= 0 ? seek : BeginningOf(target);
+    return position >= 0 ? seek : range.Beginning(rate);
 }
 
 }    // namespace nolvaret

@@ -365,10 +365,8 @@ void CCoZFile::FilmReturns_I() {
     awaitsTurn_ = false;
     const std::optional<WaitingTarget> film = programme_.Own();
     if (!film) return;
-    const double in = GetNodeAttribute(film->file, "in", 0.0), duration = GetNodeAttribute(film->file, "duration", 0.0);
-    const double out = FromStart(in, GetNodeAttribute(film->file, "out", 0.0), duration);
-    const double end = rate_ < 0 ? in : LastPlace(in, out > in ? out : duration);
-    programme_.SetPlace(*film, {.position = end, .shown = {.reached = ShownStretch::Ended}});
+    programme_.SetPlace(*film,
+                        {.position = RangeOf(film->file).Last(rate_), .shown = {.reached = ShownStretch::Ended}});
 }
 
 HRESULT CCoZFile::NewsFirst_I(double position) {

@@ -276,8 +276,8 @@ bool CCoZFile::AwaitPicture(Change& change) {
         } else {
             const double frames = std::ceil(lead * std::abs(rate_) / frame);
             const double place = position_ + (std::copysign(frames, rate_) + 0.5) * frame;    // the middle of a picture
-            const double in = options_->in.Get(), out = options_->out.Get(), duration = options_->duration.Get();
-            if (place <= in || place >= (out > in ? out : duration + std::min(out, 0.0))) {
+            const FilmRange range = RangeOf(Tree().GetPropsNode("file"));
+            if (place <= range.in || place >= range.End()) {
                 wait(2 * lead, hasMoved);    // this pass ends before that
                 continue;
             }

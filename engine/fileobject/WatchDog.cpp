@@ -303,10 +303,8 @@ bool CCoZFile::WatchDog::EndsBefore(const ComPtr<IZPacker_I>& successor, double 
 
 bool CCoZFile::WatchDog::IsBeyondEnd(double place, double direction) {
     if (file_.IsStreamTarget()) return false;
-    const double in = file_.options_->in.Get(), out = file_.options_->out.Get();
-    const double duration = file_.options_->duration.Get();
-    const double end = out > in ? std::min(out, duration) : duration + std::min(out, 0.0);
-    return direction > 0 ? place >= end : place <= in;
+    const FilmRange range = file_.RangeOf(file_.Tree().GetPropsNode("file"));
+    return direction > 0 ? place >= std::min(range.End(), range.duration) : place <= range.in;
 }
 
 // In the lost film's format and range. It has options of its own, so the object keeps its path and length.
