@@ -225,11 +225,9 @@ private:
     void CallAgainLater(const std::shared_ptr<TargetOpening>& failed);
     void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
     void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
-    bool OpensInStep(const WaitingTarget& next);
-    HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
+    HRESULT SwitchToNext_Int(IUnknown* ended, XMLParse::XMLNodePtr only = {});
     HRESULT GoToNext(const WaitingTarget& next);
     bool LeaveOut(const WaitingTarget& target);
-    bool PassOver(const WaitingTarget& target);
     bool LeaveOutPresent(HRESULT why);
     void TakeLostBack();
     HRESULT ResumeFilm(bool isCalledOff, std::string* left);

@@ -136,16 +136,18 @@ HRESULT CCoZFile::OpenWaiting(const WaitingTarget& target) {
     return hr == Z_E_TIMEOUT && index <= readers_.CurrentIndex() ? E_ABORT : hr;    // that slot plays by now
 }
 
-// `ended`: the reader that is at its end, and whose thread this is. Else a client wants `only` this target. S_FALSE:
-// something else has changed what plays.
-HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
+// `ended`: the reader that is at its end, and whose thread this is. Else a step of its list wants `only` this target,
+// or what news interrupt that can't be opened. S_FALSE: something else has changed what plays.
+HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, XMLNodePtr only) {
     auto isOver = [&] { return !IsPlaying() || (ended ? !MayDeliver(ended) : MustNotWait()); };
     for (;;) {
         const std::optional<WaitingTarget> next = OpenNext();
-        // A list has something else to show by then.
         const auto limit = Clock::now() + LongestStandBefore(next);
         auto isLate = [&] {
-            return ended && GetInternalReceiver() > 0 && (next->opening->hasHung || Clock::now() > limit);
+            const TargetOpening& opening = *next->opening;
+            if (!ended) return Clock::now() > opening.begin + usualOpening.load();    // a healthy disk needs no longer
+            // A list has something else to show by then.
+            return GetInternalReceiver() > 0 && (opening.hasHung || Clock::now() > limit);
         };
         while (next && !next->opening->isDone && !isOver() && !isLate()) SleepMillisecond();
         Turn turn = ended ? Turn(*this, "SwitchToNext_Int", ended) : Turn(*this, "SwitchToNext_Int");
@@ -157,7 +159,11 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, const XMLNodePtr& only) {
         const HRESULT opened = next->opening->Result();
         if (opened == E_ABORT) continue;
         if (SUCCEEDED(opened)) return GoToNext(*programme_.Next());
-        if (ended && LeaveOut(*next)) continue;
+        const bool isNews = programme_.Interrupted().size() > 1;
+        if ((ended || isNews) && LeaveOut(*next)) {
+            if (only) only = programme_.Next()->file;
+            continue;
+        }
         if (!ended) programme_.ForgetOpening();    // the client may try again
         return opened;
     }
@@ -189,14 +195,6 @@ bool CCoZFile::LeaveOut(const WaitingTarget& target) {
     MakePresent(target);
     ApplyTarget(target);
     return false;
-}
-
-// The same, if something that it interrupts still waits.
-bool CCoZFile::PassOver(const WaitingTarget& target) {
-    Turn turn(*this, "PassOver");
-    if (!turn || !IsPlaying()) return false;
-    const std::vector<WaitingTarget> interrupted = programme_.Interrupted();
-    return interrupted.size() > 1 && interrupted.front().file == target.file && LeaveOut(target);
 }
 
 // The present target couldn't be opened: the one that it interrupts opens in its place, or in a list the queued one.
@@ -258,34 +256,17 @@ void CCoZFile::NextPrepare_I(const std::function<bool()>& isWanted) {
 HRESULT CCoZFile::FilmNext_I(bool isLost) {
     return ComCall([&] {
         const bool hasEnded = Phase() == ePP_Ended;
-        const std::string left = TargetPath();
-        std::optional<WaitingTarget> next = hasEnded || isLost ? programme_.Next() : std::nullopt;
-        if (!next && (hasEnded || isLost) && Repeats()) {
-            if (SwitchToNext_Int(nullptr) != S_OK) FilePosSet(-1, 0);    // the next pass isn't open yet
-            FireFileEvent("start", "loop");
-            return S_OK;
-        }
-        HRESULT hr = S_FALSE;
-        for (; next; next = programme_.Next()) {
-            hr = OpensInStep(*next) ? SwitchToNext_Int(nullptr, next->file) : Z_E_TIMEOUT;
-            if (SUCCEEDED(hr) || !PassOver(*next)) break;
-        }
-        if (hr != S_OK) return hr;
-        const std::string_view how = next->interruptedAt ? "break" : "next";
-        if (!hasEnded) FireEvent(left, "EOF", how, Identity(), FiresAtOnce());
+        const std::string left = TargetName();
+        const std::optional<WaitingTarget> next = programme_.Next();
+        if (!(hasEnded || isLost) || !(next || Repeats())) return S_FALSE;
+        const HRESULT hr = SwitchToNext_Int(nullptr, next ? next->file : nullptr);
+        if (next && hr != S_OK) return hr;
+        if (hr != S_OK) FilePosSet(-1, 0);    // the next pass isn't open yet
+        const std::string_view how = !next ? "loop" : next->interruptedAt ? "break" : "next";
+        if (next && !hasEnded) FireEvent(left, "EOF", how, Identity(), FiresAtOnce());
         FireFileEvent("start", how);
-        return hr;
+        return S_OK;
     });
-}
-
-// Which waits no longer than a healthy disk needs.
-bool CCoZFile::OpensInStep(const WaitingTarget& next) {
-    if (Turn turn(*this, "OpensInStep"); turn && readers_.Waiting(next.file)) return true;
-    const std::optional<WaitingTarget> opens = OpenNext();
-    if (!opens) return true;
-    const auto latest = opens->opening->begin + usualOpening.load();
-    AwaitWhile([&] { return !opens->opening->isDone && Clock::now() < latest; });
-    return opens->opening->isDone;
 }
 
 HRESULT CCoZFile::FilmResume_I(int32_t isCalledOff) {
@@ -326,7 +307,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
             return S_OK;
         }
         programme_.EndInterruptions();
-        *left = TargetPath();
+        *left = TargetName();
     }
     return SwitchToNext_Int(nullptr, film->file);
 }

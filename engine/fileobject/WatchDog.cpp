@@ -151,10 +151,12 @@ void CCoZFile::WatchDog::FreeStuckLock() {
 // ---- A broken reader ----
 
 void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
-    const auto link = reader.As<IZLink_I>();
-    if (std::exchange(reported_, link) != link) Fire("error-access");
+    if (const auto link = reader.As<IZLink_I>(); broken_.reader != link) {
+        broken_ = {link};
+        Fire("error-access");
+    }
     const auto hosted = reader.As<IZHosted_I>();
-    if (endsOnAir_ != link) {
+    if (!broken_.endsOnAir) {
         if (PlaysOut(reader)) return;
         if (Clock::now() < nextTry_) return;
         bool hasFailed = false;
@@ -162,8 +164,8 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
         if (hasFailed) Fire("update-failed");    // with the locks free: a plug-in may call the list
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
-    if (endsOnAir_ == link && IsOnAir()) {
-        endsOnAir_.Reset();
+    if (broken_.endsOnAir && IsOnAir()) {
+        broken_.endsOnAir = false;
         hosted->StreamEnd_I();
     }
 }
@@ -179,8 +181,7 @@ bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed) {
     auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
     if (isOver()) return false;
-    const auto link = broken.As<IZLink_I>();
-    if (std::exchange(updated_, link) != link) Fire("update");
+    if (!std::exchange(broken_.isUpdated, true)) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
     const bool wasLost = file_.stretch_.Get().isLost;
@@ -208,7 +209,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         if (IsUnseen()) return false;
         file_.stretch_.Set(&ShownStretch::isLost, true);
         *hasFailed = !wasLost;
-        if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
+        broken_.endsOnAir = isUnreadable;
         return false;
     };
     if (!successor && (isUnreadable || (isLate && isInList) || waits || canBeLeft)) return leaveToList();
@@ -244,7 +245,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         successor = OpenRed();
     }
     if (!successor || isCutShort || (*place != position && IsBeyondEnd(*place, direction))) {
-        endsOnAir_ = broken.As<IZLink_I>();
+        broken_.endsOnAir = true;
         return false;
     }
     ChangeOver(*hosted, successor.Get(), *place - position);

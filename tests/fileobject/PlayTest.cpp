@@ -385,6 +385,20 @@ TEST(FilePlay, AFilmRepeatsAsBeforeWhateverTheNewsOnItsNewsWereTold) {
     }
 }
 
+TEST(FilePlay, NewsThatAListEndsAreNamedAsTheirClientDid) {
+    const std::string news = std::filesystem::relative(OtherClip());
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(10);
+    EXPECT_EQ(player.Load(news, "change_type=break loop=true"), S_OK);
+    EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(false), S_OK);
+    const std::vector<Record::Entry> told = player.record.Entries();
+    const auto end = std::ranges::find(told, "EOF break", &Record::Entry::event);
+    ASSERT_NE(end, told.end());
+    EXPECT_EQ(end->path, news);
+}
+
 // While another thread closes what interrupted the film before.
 TEST(FilePlay, AFrameCallbackMayInterruptAgainAtOnce) {
     TestFile player;
