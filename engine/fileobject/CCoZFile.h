@@ -196,13 +196,14 @@ private:
 
     // ---- Another target from a client (TargetChange.cpp) ----
     struct Change;
-    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool isSameFilm = false);
     HRESULT ChangeTarget(Change& change);
     HRESULT TryChange(Change& change);
     bool IsWanted(const Change& change);
     HRESULT BeginChange(Change& change);
     WaitingTarget MakeTarget(const Change& change);
     bool IsDurationGiven();
+    bool StandsInFor(const WaitingTarget& target);
     void SetTarget(Change& change);
     HRESULT OpenTarget(Change& change);
     bool AwaitPicture(Change& change);

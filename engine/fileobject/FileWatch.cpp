@@ -99,22 +99,20 @@ void CCoZFile::FileWatch::CompareFile(FileReaders::PlayedFile& waiting, const Fi
 }
 
 HRESULT CCoZFile::FileWatch::OpenPresent(const FilesOnDisk& files) {
-    Change change{.type = ChangeType::Replace,
+    Change change{.cause = Change::Cause::File,
+                  .type = ChangeType::Replace,
                   .params = XMLParse::CreateNode("file"),
-                  .reopens = true,
-                  .isOnlyOffAir = true,
                   .files = files};
     return file_.ChangeTarget(change);
 }
 
 // `file`: as it lies there now; none: it comes from a network.
 void CCoZFile::FileWatch::TryLost(const LostTarget& lost, const std::optional<FileStamp>& file) {
-    Change change{.type = ChangeType::Break,
+    Change change{.cause = Change::Cause::Lost,
+                  .type = ChangeType::Break,
                   .path = lost.target.path,
                   .given = lost.target.given,
                   .params = XMLParse::CreateNode("file"),
-                  .isOnlyOffAir = true,
-                  .isOwnFilm = lost.isFilm,
                   .files = {{lost.target.path, file}},
                   .target = lost.target};
     const HRESULT hr = file_.ChangeTarget(change);

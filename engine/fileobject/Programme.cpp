@@ -208,9 +208,10 @@ std::vector<LostTarget> Programme::Lost() const {
     return lost_;
 }
 
-bool Programme::IsLost(const WaitingTarget& target) const {
+std::optional<LostTarget> Programme::FindLost(const WaitingTarget& target) const {
     Hold hold(lock_);
-    return std::ranges::any_of(lost_, Has(target));
+    const auto lost = std::ranges::find_if(lost_, Has(target));
+    return lost == lost_.end() ? std::nullopt : std::optional(*lost);
 }
 
 void Programme::KeepTried(const WaitingTarget& target, const std::optional<FileStamp>& file) {

@@ -123,7 +123,7 @@ public:
     // ---- What couldn't be opened, the first one first ----
     void Lose(LostTarget lost);
     std::vector<LostTarget> Lost() const;
-    bool IsLost(const WaitingTarget& target) const;
+    std::optional<LostTarget> FindLost(const WaitingTarget& target) const;
     void KeepTried(const WaitingTarget& lost, const std::optional<FileStamp>& file);
     std::vector<LostTarget> TakeLost();
     std::optional<WaitingTarget> OwnOrLost() const;    // the object's own film, if that waits or was lost

@@ -54,7 +54,7 @@ HRESULT CCoZFile::FileNameSet(const char16_t* path, const char16_t* params) {
     });
 }
 
-HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params, bool reopens) {
+HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& params, bool isSameFilm) {
     const auto type = ReadChangeType(params);
     const bool forceClose = GetNodeAttribute(params, "force_close", false);
     params->RemoveAttributes({"change_type", "force_close"});
@@ -62,12 +62,12 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
         if (std::abs(GetNodeAttribute(params, name, 0.0)) > kLongestFilm) params->RemoveAttribute(name);
     if (GetNodeAttribute(params, "in", 0.0) < 0) SetNodeAttribute(params, "in", 0.0);
     ChangeCompanionPaths(params, {}, PathForDocument);
-    Change change{.type = type,
+    Change change{.cause = isSameFilm ? Change::Cause::Option : Change::Cause::Client,
+                  .type = type,
                   .path = WholePath(path),
                   .given = path,
                   .params = params,
-                  .forceClose = forceClose,
-                  .reopens = reopens};
+                  .forceClose = forceClose};
     if (HRESULT hr = ChangeTarget(change); FAILED(hr)) return path.empty() ? S_OK : hr;    // what plays goes on
     if (!change.plays && ReadOption(Tree(), player_options::kAutoStart)) FilePlayStart();
     return S_OK;
@@ -100,7 +100,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = S_OK;
         HRESULT hr = BeginChange(change);
-        return SUCCEEDED(hr) && change.opens ? EndChange(change, OpenTarget(change)) : hr;
+        return SUCCEEDED(hr) && change.isBeside ? EndChange(change, OpenTarget(change)) : hr;
     });
     if (change.IsClients()) coming_.Remove();
     return hr;
@@ -108,7 +108,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
 
 // What wasn't called for by a client gives way to the turn of this object, which may also have begun without it.
 bool CCoZFile::IsWanted(const Change& change) {
-    return !change.isOnlyOffAir || (IsOffAir() && (change.reopens || programme_.IsLost(change.target)));
+    return !change.IsOnlyOffAir() || (IsOffAir() && (change.IsSameFilm() || programme_.FindLost(change.target)));
 }
 
 HRESULT CCoZFile::BeginChange(Change& change) {
@@ -131,7 +131,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     SetNextRequest(NextRequest::None);
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
     const PlayedTarget present = programme_.Present();
-    if (change.reopens) {
+    if (change.IsSameFilm()) {
         change.path = present.path;
         change.given = present.given;
     }
@@ -139,7 +139,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (!change.target.file) change.target = again ? PresentTarget(change.params) : MakeTarget(change);
     change.target.opensLate = type == ChangeType::NextNoCache;
     change.target.takesOver = type == ChangeType::Replace;
-    change.target.isRenewed |= change.reopens;
+    change.target.isRenewed |= change.IsSameFilm();
     if (type == ChangeType::Replace) change.position = position_;
     // It may hold what the new one needs, or a start has just opened it.
     const bool leaves = change.forceClose || GetState() < eZS_Stopped;
@@ -148,8 +148,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
         if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
     }
 
-    change.opens = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped;
-    change.isBeside = change.opens && (plays || !IsQueued(type));
+    change.isBeside = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped && !IsQueued(type);
     if (change.isBeside) {
         if (again) type = ChangeType::Replace;
         change.present = present.number;
@@ -193,12 +192,18 @@ bool CCoZFile::IsDurationGiven() {
     return IsRemoteTarget(path) || IsImageFileName(path) != ImageKind::None;
 }
 
+// The present target was queued behind that one, which couldn't be opened: it is queued once more.
+bool CCoZFile::StandsInFor(const WaitingTarget& target) {
+    const std::optional<LostTarget> lost = programme_.FindLost(target);
+    return lost && lost->isFilm;
+}
+
 // In a turn, while nothing plays. The next opening finds it.
 void CCoZFile::SetTarget(Change& change) {
     const ChangeType type = change.type;
     if (IsQueued(type)) return programme_.Queue(change.target);
     if (type == ChangeType::Normal) programme_.Clear();
-    if (type == ChangeType::Break) PutBehind(PresentTarget(change.params), change.isOwnFilm);
+    if (type == ChangeType::Break) PutBehind(PresentTarget(change.params), StandsInFor(change.target));
     if (type != ChangeType::Break) LoadInputFormats(change.params, Formats());
     if (type != ChangeType::Replace) pendingIn_ = -1;    // where it begins in its direction
     MakePresent(change.target);
@@ -208,11 +213,10 @@ void CCoZFile::SetTarget(Change& change) {
 HRESULT CCoZFile::OpenTarget(Change& change) {
     const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .files = change.files};
     ReadStubOf(change.target);
-    if (!change.isBeside) return readers_.Open(readers_.CurrentIndex(), how);
     const FileReaders::Target target{change.target.path, change.target.file};
-    if (!change.reopens || change.isOnlyOffAir) coming_.Opens(change.type == ChangeType::Break);
+    if (change.cause != Change::Cause::Option) coming_.Opens(change.type == ChangeType::Break);
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
-    if (SUCCEEDED(hr) && change.reopens) {
+    if (SUCCEEDED(hr) && change.IsSameFilm()) {
         const ComPtr<IZPacker_I> fresh = readers_.Incoming();
         change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
         if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
@@ -229,7 +233,7 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
 // the present one ends before that. False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (change.isOnlyOffAir) return AwaitPictureOffAir([this] { return IsOffAir(); });
+    if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
     if (!reader || IsInside() || !IsOnAir()) return true;
     auto wait = [&](double longest, auto isOver) {
         const auto begin = Clock::now();
@@ -264,14 +268,14 @@ bool CCoZFile::AwaitPicture(Change& change) {
             change.SendTo(reader.Get(), NextPicture());
             wait(kLongestWait, isReady);
         }
-        change.stretch = stretch_.Number();
+        const uint64_t stretch = stretch_.Number();
         auto hasMoved = [&] {
             const ShownStretch now = stretch_.Get();
-            return now.number != change.stretch || now.reached >= ShownStretch::LastStands || stands();
+            return now.number != stretch || now.reached >= ShownStretch::LastStands || stands();
         };
         const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
         if (stood || tries >= kMostAims) {    // the present one is always faster: its next picture waits for the other
-            handOver_.Begin(rate_ < 0 ? kLongestFilm : 0);
+            handOver_.Begin(rate_ < 0 ? kLongestFilm : 0, stretch);
             if (stood && stands()) return true;
         } else {
             const double frames = std::ceil(lead * std::abs(rate_) / frame);
@@ -285,10 +289,10 @@ bool CCoZFile::AwaitPicture(Change& change) {
             needed = wait(kLongestWait, isReady);
             const bool isAhead = rate_ < 0 ? position_ > place : position_ + frame <= place;
             if (hasMoved() || !isAhead) continue;
-            handOver_.Begin(place);
+            handOver_.Begin(place, stretch);
         }
-        wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held() || hasMoved(); });
-        if (handOver_.Held() && stretch_.Number() == change.stretch) return true;
+        wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held(stretch) || hasMoved(); });
+        if (handOver_.Held(stretch_.Number())) return true;
         handOver_.End();
         if (tries >= kMostAims && !hasMoved()) return true;    // the present one gives no more pictures
     }
@@ -318,12 +322,11 @@ bool CCoZFile::IsBeforeList() {
 
 // Until its reader has taken over, the present target stays what it is, and what waits stays open.
 HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
-    if (!change.isBeside) return opened;
     Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) {
         if (SUCCEEDED(opened) && !IsWanted(change)) opened = E_ABORT;
-        const bool isGivenUp = change.isOnlyOffAir && FAILED(opened);    // also where a start or a close is under way
+        const bool isGivenUp = change.IsOnlyOffAir() && FAILED(opened);    // also where a start or a close is under way
         hr = isGivenUp ? opened : TakeOver(change, opened, &left);
     }
     handOver_.End();
@@ -400,7 +403,7 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
                                 readers_.Incoming().Get());
         }
         readers_.NameCurrent(present.file);
-        PutBehind(present, change.isOwnFilm);
+        PutBehind(present, StandsInFor(change.target));
         emptyOther();
         readers_.PutIncoming();
         hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
@@ -435,7 +438,7 @@ double CCoZFile::AlignIncoming(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (!reader || change.position < 0) return position_;
     const ShownStretch shown = stretch_.Get();
-    const std::optional<double> held = change.stretch == shown.number ? handOver_.Held() : std::nullopt;
+    const std::optional<double> held = handOver_.Held(shown.number);
     double place = held.value_or(position_);
     if (!IsOnAir()) {    // what waits is the last frame that is kept; after a position that may be an old one
         ComPtr<IZFrame> next;
@@ -448,7 +451,7 @@ double CCoZFile::AlignIncoming(Change& change) {
     // Or it was closed behind that frame.
     const bool isClosed = !readers_.Current() && shown.reached != ShownStretch::Begins;
     const bool waits = shown.reached == ShownStretch::LastStands;
-    const bool isOut = (change.reopens || change.stands || waits || isClosed || IsInside()) && !IsBeforeList();
+    const bool isOut = (change.IsSameFilm() || change.stands || waits || isClosed || IsInside()) && !IsBeforeList();
     const bool isShown = !held && isOut && IsOnAir() && !StandsInPause();
     if (isShown) place = NextPicture();
     if (std::abs(place - change.position) > kMargin) change.SendTo(reader.Get(), place);

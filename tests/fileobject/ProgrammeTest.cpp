@@ -50,9 +50,9 @@ TEST(Programme, WhatCouldntBeOpenedIsTriedUntilItPlays) {
     programme.Lose({.target = film, .why = Z_E_NO_ENTRY, .isFilm = true});
     programme.Take(other);
     EXPECT_EQ(programme.OwnOrLost()->path, "/film");
-    EXPECT_TRUE(programme.IsLost(film));
+    EXPECT_TRUE(programme.FindLost(film));
     programme.Take(film);
-    EXPECT_FALSE(programme.IsLost(film));
+    EXPECT_FALSE(programme.FindLost(film));
     EXPECT_FALSE(programme.OwnOrLost());
 }
 
