@@ -209,7 +209,12 @@ private:
     bool AwaitPicture(Change& change);
     bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
     HRESULT EndChange(Change& change, HRESULT opened);
-    HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
+    HRESULT TakeOver(Change& change, HRESULT opened);
+    HRESULT ReplaceBeforeStart(Change& change);
+    HRESULT QueueOpen(Change& change);
+    HRESULT InterruptPresent(Change& change);
+    HRESULT ReplacePresent(Change& change);
+    HRESULT ReplaceReader(NextRequest then, double position, const WaitingTarget& target);
     bool HaveNewsEnded(const WaitingTarget::Place& place);
     double AlignIncoming(Change& change);
     bool IsBeforeList();

@@ -119,7 +119,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     // The same film opened anew has no more to show before its next turn, even if it is longer now.
     const ShownStretch shown = stretch_.Get();
     const bool staysOver = target && target->takesOver && target->isRenewed && shown.HasEnded() && IsOffAir();
-    const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
+    const WaitingTarget::Place* const place = target && target->interruptedAt ? &*target->interruptedAt : nullptr;
     const bool isOver = target && (target->takesOver || target->isRenewed) && IsOverAt(position, target->file);
     stretch_.Begin({.reached = staysOver ? shown.reached : ShownStretch::Begins,
                     .onlyEnds = isOver || (place && place->shown.IsShown()),

@@ -143,19 +143,17 @@ HRESULT CCoZFile::FileWatch::OpenOther(const FileReaders::PlayedFile& file) {
     if (const auto reader = fresh.As<IZFile>(); reader && moved != 0) reader->FilePosSet(position + moved, 0);
     if (SUCCEEDED(hr) && !file_.AwaitPictureOffAir(isThere)) hr = E_ABORT;
     file_.coming_.HasOpened();
-    Readers left;
     if (Turn turn(file_, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
         if (moved != 0) {
             file_.programme_.SetPlace(*next, place->position + moved);
             if (const auto own = file_.programme_.Own(); own && own->file == next->file)
                 file_.filmShift_ += ToRefTime(moved);
         }
-        for (ComPtr<IZPacker_I>& reader : file_.readers_.EmptyOther()) left.push_back(std::move(reader));
+        file_.CloseOtherLater();
         file_.readers_.PutIncoming();
         if (place) file_.programme_.MarkRenewed(*next);
     }
-    left.push_back(file_.readers_.TakeIncoming());
-    file_.CloseLater(std::move(left));
+    file_.CloseLater({file_.readers_.TakeIncoming()});
     return hr;
 }
 

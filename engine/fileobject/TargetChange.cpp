@@ -322,35 +322,33 @@ bool CCoZFile::IsBeforeList() {
 
 // Until its reader has taken over, the present target stays what it is, and what waits stays open.
 HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
-    Readers left;
     HRESULT hr = Z_E_LOCK_GIVEN_UP;
     if (Turn turn(*this, "FileNameSet"); turn) {
         if (SUCCEEDED(opened) && !IsWanted(change)) opened = E_ABORT;
         const bool isGivenUp = change.IsOnlyOffAir() && FAILED(opened);    // also where a start or a close is under way
-        hr = isGivenUp ? opened : TakeOver(change, opened, &left);
+        hr = isGivenUp ? opened : TakeOver(change, opened);
     }
     handOver_.End();
-    left.push_back(readers_.TakeIncoming());
-    CloseLater(std::move(left));
+    CloseLater({readers_.TakeIncoming()});
     return hr;
 }
 
-// In a turn. `left`: what is to be closed behind it.
-HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
+// In a turn.
+HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
     const bool hasLeft = departures_ != change.departures;
     const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
-    const bool hasLength = IsImageFileName(change.target.path) != ImageKind::None;
     if (isPresent)
-        KeepChanges(
-            change.before, PresentOptions(), change.target.file,
-            {.isOtherFilm = change.isOtherFilm, .replaces = type == ChangeType::Replace, .hasLength = hasLength});
+        KeepChanges(change.before, PresentOptions(), change.target.file,
+                    {.isOtherFilm = change.isOtherFilm,
+                     .replaces = type == ChangeType::Replace,
+                     .hasLength = IsImageFileName(change.target.path) != ImageKind::None});
     // Its list has closed it until its next turn, or is about to. It may have left the air before this began.
     const bool isHalted = opened == E_ABORT ? !IsPlaying() : SUCCEEDED(opened) && isClosed;
     const bool rests = isHalted && (hasLeft || !change.isOnAir);
     if (rests && !comesTooLate) {
-        left->push_back(readers_.TakeCurrent());
+        CloseLater({readers_.TakeCurrent()});
         SetTarget(change);
         return S_OK;
     }
@@ -364,63 +362,77 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened, Readers* left) {
         return opened;
     }
     if (!programme_.IsInterrupted()) filmShift_ += ToRefTime(change.moved);
-    if (!change.plays && !IsPlaying()) {    // the next start begins with it
-        position_ = change.Moved(position_);
-        left->push_back(readers_.Current());
-        SetTarget(change);
-        readers_.ReplaceCurrent(readers_.Incoming());
-        if (LockGuard hold(PropsLock(), "TakeOver"); hold) readers_.FillFileInfoProps(readers_.Current().Get());
-        ShowStubOf(change.target);
-        return S_OK;
-    }
-    auto emptyOther = [&] {
-        for (ComPtr<IZPacker_I>& reader : readers_.EmptyOther()) left->push_back(std::move(reader));
-    };
-    if (IsQueued(type)) {
-        programme_.Queue(change.target);
-        if (programme_.Own()) return S_OK;    // it only had to be seen whether it can play: the film comes first
-        emptyOther();
-        if (readers_.Incoming())
-            readers_.PutIncoming();
-        else
-            PrepareAhead();
-        return S_OK;
-    }
-    HRESULT hr;
-    if (type == ChangeType::Break) {
-        const WaitingTarget present = PresentTarget(change.target.settings);
-        const bool isOver = HaveNewsEnded(*present.interruptedAt);
-        {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
-            Hold hold(playLock_);
-            if (departures_ != change.departures) return E_ABORT;
-            if (stretch_.Get().HasEnded()) stretch_.Begin();
-        }
-        if (isOver) {
-            change.ended = TargetName();
-            left->push_back(readers_.Current());
-            programme_.ReplaceEnded(present);
-            return ChangeReader(NextRequest::None, BeginningOf(change.target.file), &change.target,
-                                readers_.Incoming().Get());
-        }
-        readers_.NameCurrent(present.file);
-        PutBehind(present, StandsInFor(change.target));
-        emptyOther();
+    const bool waits = !change.plays && !IsPlaying();    // for the next start, which begins with it
+    const HRESULT hr = waits                       ? ReplaceBeforeStart(change)
+                       : IsQueued(type)            ? QueueOpen(change)
+                       : type == ChangeType::Break ? InterruptPresent(change)
+                                                   : ReplacePresent(change);
+    if (!waits && !IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
+    return hr;
+}
+
+HRESULT CCoZFile::ReplaceBeforeStart(Change& change) {
+    position_ = change.Moved(position_);
+    const ComPtr<IZPacker_I> old = readers_.Current();
+    SetTarget(change);
+    readers_.ReplaceCurrent(readers_.Incoming());
+    CloseLater({old});
+    if (LockGuard hold(PropsLock(), "TakeOver"); hold) readers_.FillFileInfoProps(readers_.Current().Get());
+    ShowStubOf(change.target);
+    return S_OK;
+}
+
+HRESULT CCoZFile::QueueOpen(Change& change) {
+    programme_.Queue(change.target);
+    if (programme_.Own()) return S_OK;    // it only had to be seen whether it can play: the film comes first
+    CloseOtherLater();
+    if (readers_.Incoming())
         readers_.PutIncoming();
-        hr = ChangeReader(NextRequest::None, BeginningOf(change.target.file),
-                          &change.target);    // the one that plays stays as it is
-        if (!programme_.IsInterrupted())
-            PrepareAhead();
-        else if (present.interruptedAt->position < 0)
-            CueWaiting(readers_.Other(), present);
-    } else {
-        if (type == ChangeType::Normal) programme_.Clear();
-        if (!programme_.HasNext()) emptyOther();
-        left->push_back(readers_.Current());
-        const double place = AlignIncoming(change);
-        const double position = type == ChangeType::Replace ? place : BeginningOf(change.target.file);
-        hr = ChangeReader(NextRequest::Switched, position, &change.target, readers_.Incoming().Get());
+    else
+        PrepareAhead();
+    return S_OK;
+}
+
+HRESULT CCoZFile::InterruptPresent(Change& change) {
+    const WaitingTarget present = PresentTarget(change.target.settings);
+    const bool isOver = HaveNewsEnded(*present.interruptedAt);
+    {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
+        Hold hold(playLock_);
+        if (departures_ != change.departures) return E_ABORT;
+        if (stretch_.Get().HasEnded()) stretch_.Begin();
     }
-    if (!IsPlaying()) HaltPlaying();    // stopped meanwhile: the new one waits for the next start
+    const double position = BeginningOf(change.target.file);
+    if (isOver) {
+        change.ended = TargetName();
+        programme_.ReplaceEnded(present);
+        return ReplaceReader(NextRequest::None, position, change.target);
+    }
+    readers_.NameCurrent(present.file);
+    PutBehind(present, StandsInFor(change.target));
+    CloseOtherLater();
+    readers_.PutIncoming();
+    const HRESULT hr =
+        ChangeReader(NextRequest::None, position, &change.target);    // the one that plays stays as it is
+    if (!programme_.IsInterrupted())
+        PrepareAhead();
+    else if (present.interruptedAt->position < 0)
+        CueWaiting(readers_.Other(), present);
+    return hr;
+}
+
+HRESULT CCoZFile::ReplacePresent(Change& change) {
+    if (change.type == ChangeType::Normal) programme_.Clear();
+    if (!programme_.HasNext()) CloseOtherLater();
+    const double place = AlignIncoming(change);
+    return ReplaceReader(NextRequest::Switched,
+                         change.type == ChangeType::Replace ? place : BeginningOf(change.target.file), change.target);
+}
+
+// By the incoming one.
+HRESULT CCoZFile::ReplaceReader(NextRequest then, double position, const WaitingTarget& target) {
+    const ComPtr<IZPacker_I> old = readers_.Current();
+    const HRESULT hr = ChangeReader(then, position, &target, readers_.Incoming().Get());
+    CloseLater({old});
     return hr;
 }
 
