@@ -265,7 +265,7 @@ private:
     void FireFileEvent(std::string_view event, std::string_view param);
     bool FiresAtOnce();    // "on_event.sync"
 
-    HRESULT GoBackTo(double position);
+    // ---- Position, range and rate (FilePosition.cpp) ----
     bool IsBehindLastShown(double position);
     FilmRange PresentRange();    // while the film is still written, its end isn't known yet
     double ClampPosition(double position);
@@ -279,7 +279,6 @@ private:
     double TimecodeRate() override;
     ComPtr<IZFrame> WithGivenTimecode(const ComPtr<IZFrame>& frame);
     double FrameLength();    // seconds
-
     void PassRate();
     void GoOnBehindOldEnd();
     std::optional<double> FindRangeAhead();
@@ -289,7 +288,7 @@ private:
     void PrepareNextAnew();
     void CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target);
 
-    // ---- From the output, on the delivering thread ----
+    // ---- From the output, on the delivering thread (FileEnd.cpp) ----
     void OnArrival() override { stretch_.Arrives(); }
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
@@ -297,6 +296,7 @@ private:
     bool IsRelay();
     void GoOnBehindDuration(Z_TIME* time);
     bool WaitsForFade();
+    HRESULT GoBackTo(double position);    // behind a fade
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
