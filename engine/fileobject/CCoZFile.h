@@ -196,6 +196,7 @@ private:
 
     // ---- Another target from a client (TargetChange.cpp) ----
     struct Change;
+    class Succession;
     HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool isSameFilm = false);
     HRESULT ChangeTarget(Change& change);
     HRESULT TryChange(Change& change);

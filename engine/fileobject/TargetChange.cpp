@@ -228,74 +228,113 @@ HRESULT CCoZFile::OpenTarget(Change& change) {
     return isShown ? hr : E_ABORT;
 }
 
-// The present reader plays on until the other one has its first pictures: a stream fills its buffer first, and a film
-// is decoded from its last key frame. What takes over at its position is sent to a picture that is still to come, and
-// the present one ends before that. False: another target has come before its first picture.
+// While the present reader plays on, the incoming one gets ready to take over.
+class CCoZFile::Succession {
+public:
+    Succession(CCoZFile& file, Change& change, ComPtr<IZFile> reader)
+        : file_(file), change_(change), reader_(std::move(reader)), shown_(file.position_) {}
+
+    // A stream fills its buffer first, and a film is decoded from its last key frame. False: another target has come
+    // before that.
+    bool AwaitPicture() {
+        auto givesWay = [this] { return change_.ComesAtOnce() && file_.coming_.MakesRoom(); };
+        needed_ = Wait(kLongestWait, [&] { return PresentStands(), IsReady() || givesWay(); });
+        return IsReady() || !givesWay();
+    }
+    // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
+    void AwaitFade() {
+        Wait(kLongestWait, [this] { return file_.fade_ == Fade::None || PresentStands(); });
+    }
+    // The incoming reader is sent to a picture that is still to come, and the present one ends before that.
+    void AwaitPlace() {
+        const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
+        for (int tries = 0; Clock::now() < latest && !IsAtRest(); ++tries)
+            if (Meet(tries >= kMostAims)) return;
+    }
+
+private:
+    double Wait(double longest, const std::function<bool()>& isOver) {
+        const auto begin = Clock::now();
+        auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
+        auto goesOn = [this] { return file_.IsPlaying() && file_.departures_ == change_.departures; };
+        while (goesOn() && !isOver() && waited() < longest) SleepMillisecond();
+        return waited();
+    }
+    bool IsReady() const { return FileReaders::HasPicture(reader_.Get()); }
+
+    bool PresentStands() {
+        const ComPtr<IZPacker_I> present = file_.readers_.Current();
+        const bool isOut = present && present->PackerIsBusy_I();
+        const bool mayBeSlow = !isOut && file_.SilenceGet_I() == 0;    // and no feed whose sender is silent
+        if (const double now = file_.position_; std::exchange(shown_, now) != now || mayBeSlow) since_ = Clock::now();
+        const std::chrono::duration<double> picture(file_.FrameLength() / std::abs(file_.rate_));
+        return change_.stands = Clock::now() - since_ > kStands + picture;
+    }
+
+    // Nothing follows what is shown, so the new one may come at once.
+    bool IsAtRest() {
+        if (!file_.IsPlaying() || !file_.IsOnAir() || file_.StandsInPause()) return true;
+        auto hasEnded = [this] { return file_.stretch_.Get().HasEnded(); };
+        if (hasEnded()) Wait(kLeastLead, [&] { return !hasEnded(); });    // another pass may begin
+        return file_.stretch_.Get().reached >= ShownStretch::LastStands || file_.departures_ != change_.departures;
+    }
+
+    // False: the present one has come elsewhere, or to that place before the other was ready. `isLate`: it is always
+    // faster, so its next picture waits for the other.
+    bool Meet(bool isLate) {
+        const bool stood = PresentStands();
+        if (stood) {
+            change_.SendTo(reader_.Get(), file_.NextPicture());
+            Wait(kLongestWait, [this] { return IsReady(); });
+        }
+        const uint64_t stretch = file_.stretch_.Number();
+        auto hasMoved = [&] {
+            const ShownStretch now = file_.stretch_.Get();
+            return now.number != stretch || now.reached >= ShownStretch::LastStands || PresentStands();
+        };
+        const double rate = file_.rate_, frame = file_.FrameLength(), lead = kLeastLead + needed_ * 1.5;
+        if (stood || isLate) {
+            file_.handOver_.Begin(rate < 0 ? kLongestFilm : 0, stretch);
+            if (stood && PresentStands()) return true;
+        } else {
+            const double frames = std::ceil(lead * std::abs(rate) / frame);
+            const double place = file_.position_ + (std::copysign(frames, rate) + 0.5) * frame;    // within a picture
+            const FilmRange range = file_.RangeOf(file_.Tree().GetPropsNode("file"));
+            if (place <= range.in || place >= range.End()) {
+                Wait(2 * lead, hasMoved);    // this pass ends before that
+                return false;
+            }
+            change_.SendTo(reader_.Get(), place);
+            needed_ = Wait(kLongestWait, [this] { return IsReady(); });
+            const double now = file_.position_;
+            if (hasMoved() || (rate < 0 ? now <= place : now + frame > place)) return false;
+            file_.handOver_.Begin(place, stretch);
+        }
+        Wait(2 * lead + 2 * frame / std::abs(rate), [&] { return file_.handOver_.Held(stretch) || hasMoved(); });
+        if (file_.handOver_.Held(file_.stretch_.Number())) return true;
+        file_.handOver_.End();
+        return isLate && !hasMoved();    // the present one gives no more pictures
+    }
+
+    CCoZFile& file_;
+    Change& change_;
+    const ComPtr<IZFile> reader_;
+    double shown_;                              // by the present one,
+    Clock::time_point since_ = Clock::now();    // and since when
+    double needed_ = 0;                         // seconds, by the incoming one for a picture
+};
+
+// False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
     if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
     if (!reader || IsInside() || !IsOnAir()) return true;
-    auto wait = [&](double longest, auto isOver) {
-        const auto begin = Clock::now();
-        auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
-        while (IsPlaying() && departures_ == change.departures && !isOver() && waited() < longest) SleepMillisecond();
-        return waited();
-    };
-    auto isReady = [&] { return FileReaders::HasPicture(reader.Get()); };
-    auto givesWay = [&] { return change.ComesAtOnce() && coming_.MakesRoom(); };
-    double shown = position_;
-    Clock::time_point since = Clock::now();
-    auto stands = [&] {
-        const ComPtr<IZPacker_I> present = readers_.Current();
-        const bool isOut = present && present->PackerIsBusy_I();
-        const bool mayBeSlow = !isOut && SilenceGet_I() == 0;    // and no feed whose sender is silent
-        if (const double now = position_; std::exchange(shown, now) != now || mayBeSlow) since = Clock::now();
-        const std::chrono::duration<double> picture(FrameLength() / std::abs(rate_));
-        return change.stands = Clock::now() - since > kStands + picture;
-    };
-    double needed = wait(kLongestWait, [&] { return stands(), isReady() || givesWay(); });
-    if (givesWay() && !isReady()) return false;
-    // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
-    if (change.position < 0) wait(kLongestWait, [&] { return fade_ == Fade::None || stands(); });
-    if (!readers_.Current()) return true;    // it was closed by force, and hands nothing over
-    const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
-    for (int tries = 0; change.position >= 0 && Clock::now() < latest; ++tries) {
-        if (!IsPlaying() || !IsOnAir() || StandsInPause()) return true;
-        if (stretch_.Get().HasEnded()) wait(kLeastLead, [&] { return !stretch_.Get().HasEnded(); });    // it may repeat
-        if (stretch_.Get().reached >= ShownStretch::LastStands || departures_ != change.departures) return true;
-        const bool stood = stands();
-        if (stood) {
-            change.SendTo(reader.Get(), NextPicture());
-            wait(kLongestWait, isReady);
-        }
-        const uint64_t stretch = stretch_.Number();
-        auto hasMoved = [&] {
-            const ShownStretch now = stretch_.Get();
-            return now.number != stretch || now.reached >= ShownStretch::LastStands || stands();
-        };
-        const double lead = kLeastLead + needed * 1.5, frame = FrameLength();
-        if (stood || tries >= kMostAims) {    // the present one is always faster: its next picture waits for the other
-            handOver_.Begin(rate_ < 0 ? kLongestFilm : 0, stretch);
-            if (stood && stands()) return true;
-        } else {
-            const double frames = std::ceil(lead * std::abs(rate_) / frame);
-            const double place = position_ + (std::copysign(frames, rate_) + 0.5) * frame;    // the middle of a picture
-            const FilmRange range = RangeOf(Tree().GetPropsNode("file"));
-            if (place <= range.in || place >= range.End()) {
-                wait(2 * lead, hasMoved);    // this pass ends before that
-                continue;
-            }
-            change.SendTo(reader.Get(), place);
-            needed = wait(kLongestWait, isReady);
-            const bool isAhead = rate_ < 0 ? position_ > place : position_ + frame <= place;
-            if (hasMoved() || !isAhead) continue;
-            handOver_.Begin(place, stretch);
-        }
-        wait(2 * lead + 2 * frame / std::abs(rate_), [&] { return handOver_.Held(stretch) || hasMoved(); });
-        if (handOver_.Held(stretch_.Number())) return true;
-        handOver_.End();
-        if (tries >= kMostAims && !hasMoved()) return true;    // the present one gives no more pictures
-    }
+    Succession succession(*this, change, reader);
+    if (!succession.AwaitPicture()) return false;
+    if (change.position < 0)
+        succession.AwaitFade();
+    else if (readers_.Current())    // else it was closed by force, and hands nothing over
+        succession.AwaitPlace();
     return true;
 }
 
