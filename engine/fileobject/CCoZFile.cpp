@@ -595,10 +595,7 @@ std::optional<std::string> CCoZFile::KeepTrackInFilm(std::string_view option) {
 }
 
 std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::milliseconds wait) {
-    {
-        Hold hold(stubLock_);
-        if (stub_ && stub_->path == path && stub_->IsRead()) return stub_;
-    }
+    if (auto shown = programme_.Present().stub; shown && shown->path == path && shown->IsRead()) return shown;
     auto stub = std::shared_ptr<StubPicture>(new StubPicture{std::move(path)});
     if (stub->IsRead()) return stub;
     const std::future<void> end = StartWork([stub, self = WeakPtr(this)] { TryStub(stub, self); });
@@ -611,14 +608,7 @@ std::shared_ptr<StubPicture> CCoZFile::ReadStub(std::string path, std::chrono::m
 void CCoZFile::TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self) {
     const bool wasRead = stub->IsRead();
     ComCall([&] {
-        const std::optional<FileStamp> last = std::exchange(stub->found, StampFile(stub->path));
-        const bool isWhole = stub->found && stub->found == last;    // else it may still be being written
-        if (wasRead && (!isWhole || stub->found == stub->read)) return S_OK;
-        stub->read = stub->found;
-        ComPtr<IZFFrame> picture;
-        if (IZFFactory* factory = GetZFFactory())
-            factory->ZFFrameCreateFromFile(BStr(stub->path), picture.Put(), nullptr);
-        if (picture) stub->picture = picture;
+        stub->Look();
         return S_OK;
     });
     if (const ComPtr<CCoZFile> file = self.Lock(); file && (!wasRead || file->IsOffAir())) file->ShowReadStub();
@@ -639,28 +629,23 @@ void CCoZFile::ShowStubOf(const WaitingTarget& target) {
 }
 
 void CCoZFile::ShowStub(std::shared_ptr<StubPicture> stub) {
-    {
-        Hold hold(stubLock_);
-        stub_.swap(stub);
-    }
+    programme_.ShowStub(std::move(stub));
     ShowReadStub();
 }
 
 // The film's own pictures may be such that nobody must see them.
 void CCoZFile::ShowReadStub() {
     Hold hold(stubLock_);
-    if (!stub_) return;
-    const bool isRead = stub_->IsRead();    // the pool may just have done it
-    SetImageStub(isRead ? stub_->picture.Get() : MakeBlack(), !isRead);
+    const std::shared_ptr<StubPicture> stub = programme_.Present().stub;
+    if (!stub) return;
+    const bool isRead = stub->IsRead();    // the pool may just have done it
+    SetImageStub(isRead ? stub->picture.Get() : MakeBlack(), !isRead);
 }
 
 std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     for (const LostTarget& lost : programme_.Lost()) lacking[lost.target.Name()] = lost.why;
-    {
-        Hold hold(stubLock_);
-        if (stub_ && !stub_->IsRead()) lacking[stub_->path] = Z_E_NO_ENTRY;
-    }
+    if (const auto stub = programme_.Present().stub; stub && !stub->IsRead()) lacking[stub->path] = Z_E_NO_ENTRY;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     const auto decoder = reader.As<IZHosted_I>();
     for (std::string_view option : target_options::kCompanionFiles) {

@@ -359,8 +359,7 @@ private:
     HandOver handOver_;
     LazyPart<FrameGrabber> grabber_;
 
-    Lock stubLock_;
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(stubLock_);    // null: none yet
+    Lock stubLock_;    // the later one to show a stub shows the present one
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
     struct Telling {

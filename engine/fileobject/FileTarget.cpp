@@ -37,10 +37,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
                           .interruptedAt = WaitingTarget::Place{.shown = awaitsTurn_ ? ShownStretch() : shown},
                           .tracks = KeepTracks(),
                           .input = Formats().GetSlot(eZFT_Input)};
-    {
-        Hold hold(stubLock_);
-        present.stub = stub_;
-    }
+    present.stub = target.stub;
     const double position = position_;
     // The next item of a list is open before its turn. Under a break a film is off air too, perhaps with its first
     // picture shown.

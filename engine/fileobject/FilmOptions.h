@@ -7,6 +7,9 @@
 
 namespace nolvaret {
 
+// About the object, whatever that plays.
+inline constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};
+
 // About one film: its streams, the files that belong to it, and what corrects it. What interrupts that film, or follows
 // it, is another one. FFmpeg's own options are said about one film too.
 inline constexpr std::string_view kOfTheFilm[] = {"video_track",

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "fileobject/FilmOptions.h"
 #include "fileobject/SavedPaths.h"
 #include "proptree/Merge.h"
 
@@ -37,6 +38,11 @@ void Programme::SetWhole(bool isWhole) {
 void Programme::FadesOut() {
     Hold hold(lock_);
     present_.fadesOut = true;
+}
+
+void Programme::ShowStub(std::shared_ptr<StubPicture> stub) {
+    Hold hold(lock_);
+    present_.stub.swap(stub);
 }
 
 std::string Programme::FilmName() const {
@@ -157,7 +163,8 @@ void Programme::Take(const WaitingTarget& target) {
     present_ = {.path = target.path,
                 .given = target.given,
                 .number = present_.number + 1,
-                .fadesOut = target.takesOver && present_.fadesOut};
+                .fadesOut = target.takesOver && present_.fadesOut,
+                .stub = target.stub};
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
     std::erase_if(lost_, Has(target));
 }

@@ -1,6 +1,5 @@
 // What a file object plays now and behind that, in that order, and what it would play if that could be opened.
 #pragma once
-#include <nolvaret/Frames.h>
 #include <nolvaret/Records.h>
 
 #include <atomic>
@@ -8,11 +7,10 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "fileobject/ShownStretch.h"
-#include "foundation/AutoObj.h"
+#include "fileobject/StubPicture.h"
 #include "platform/system/File.h"
 #include "platform/system/Lock.h"
 #include "proptree/Node.h"
@@ -21,25 +19,15 @@ namespace nolvaret {
 
 struct KeptTracks;
 
-// What "img_stub" names. The pool reads it, since its disk may not answer; until it has, black stands in.
-struct StubPicture {
-    const std::string path;
-    CAutoObj<IZFFrame> picture{};                // once it is read; none without a path
-    std::optional<FileStamp> found{}, read{};    // by the last look, and when it was read; for the pool alone
-    bool IsRead() const { return path.empty() || picture.Get(); }
-};
-
-// What a target's settings may say about the object, whatever that plays.
-inline constexpr std::string_view kOfTheObject[] = {"loop", "eof_stop"};
-
 // The one that plays. Its options stand in the object's node "file".
 struct PlayedTarget {
-    std::string path{};          // whole; empty: none was set yet
-    std::string given{};         // as its client has named it
-    uint64_t number = 0;         // tells it from all others, also of the same path
-    bool fadesOut = false;       // its receiver has left it so, and may send it back
-    bool isWhole = false;        // nobody writes its file any more
-    std::string Name() const;    // for clients: as given, while that still leads there
+    std::string path{};                     // whole; empty: none was set yet
+    std::string given{};                    // as its client has named it
+    uint64_t number = 0;                    // tells it from all others, also of the same path
+    bool fadesOut = false;                  // its receiver has left it so, and may send it back
+    bool isWhole = false;                   // nobody writes its file any more
+    std::shared_ptr<StubPicture> stub{};    // shows in place of its own pictures; null: not asked for yet
+    std::string Name() const;               // for clients: as given, while that still leads there
 };
 
 // Of what waits, ahead of its turn or at it. The pool does that, so a stop waits for no file.
@@ -65,7 +53,7 @@ struct WaitingTarget {
     std::optional<Place> interruptedAt{};          // none: it was queued, and begins at its start
     std::shared_ptr<const KeptTracks> tracks{};    // and with these sound tracks
     Z_AV_PROPS input{};                            // its formats, as far as they are known
-    std::shared_ptr<StubPicture> stub{};           // shows in place of its own pictures; null: not asked for yet
+    std::shared_ptr<StubPicture> stub{};           // the same
     bool opensLate = false;                        // only at its turn
     bool takesOver = false;                        // at the position of the one that it replaces
     bool isRenewed = false;                        // the same film in another version, or opened anew
@@ -90,6 +78,7 @@ public:
     PlayedTarget Present() const;
     void SetWhole(bool isWhole);
     void FadesOut();
+    void ShowStub(std::shared_ptr<StubPicture> stub);
     std::string FilmName() const;    // of the object's own film
     std::string NextName() const;    // of what plays behind the present target, or that one's if nothing does
 
