@@ -315,14 +315,14 @@ HRESULT CCoZFile::ObjectStart(IUnknown* peer) {
 // item which it is still preparing, waits for the same opening. Who changes the target ends it, and the new one opens
 // instead.
 HRESULT CCoZFile::OpenPresent() {
-    const uint64_t openings = openings_;
+    const auto begin = std::chrono::steady_clock::now();
     for (bool hasDied = false;;) {
         while (coming_.Any() && !MustNotWait()) SleepMillisecond();
         Changing change(*this, "OpenPresent");
         if (!change) return Z_E_LOCK_GIVEN_UP;
         const ComPtr<IZPacker_I> present = readers_.Current();
         if (present && (IsPlaying() || !HasLostReader(present))) return S_FALSE;
-        if (openings != openings_ && FAILED(opened_)) return opened_;
+        if (opened_.end >= begin && FAILED(opened_.result)) return opened_.result;
         if (TargetPath().empty()) return FILE_E_WRONG_STATE;
         if (GetState() < eZS_Stopped) {
             readers_.StartIndex();
@@ -337,8 +337,7 @@ HRESULT CCoZFile::OpenPresent() {
         // A server may die for reasons of its own, and news have no other turn.
         if (hr == Z_E_PEER_FAILED && programme_.IsInterrupted() && !std::exchange(hasDied, true)) continue;
         if (FAILED(hr) && hr != E_ABORT && LeaveOutPresent(hr)) continue;
-        opened_ = hr;
-        ++openings_;
+        opened_ = {std::chrono::steady_clock::now(), hr};
         return hr;
     }
 }

@@ -394,8 +394,11 @@ private:
 
     CRWSynchroLiteRW changeLock_;    // see Changing
     ComingTargets coming_;
-    std::atomic<uint64_t> openings_{0};                   // for starts
-    HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;       // the last one's result
+    struct Opened {
+        std::chrono::steady_clock::time_point end{};
+        HRESULT result = S_OK;
+    };
+    Opened opened_ GUARDED_BY(changeLock_);               // by the last start
     std::atomic<int> deferredEnding_{0};                  // Ending bits
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
     std::atomic<int> ending_{0};                          // threads, see AtEnd

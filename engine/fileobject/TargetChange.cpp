@@ -98,7 +98,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
                 readers_.EndOpening(FileReaders::kIncoming);
         });
         if (!one) return Z_E_LOCK_GIVEN_UP;
-        opened_ = S_OK;
+        opened_ = {};
         HRESULT hr = BeginChange(change);
         return SUCCEEDED(hr) && change.isBeside ? EndChange(change, OpenTarget(change)) : hr;
     });

@@ -1,6 +1,8 @@
 // What a file object remembers of its targets and of what it shows, without threads or media.
 #include <gmock/gmock.h>
 
+#include "fileobject/FilmOptions.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "fileobject/Programme.h"
 
 using namespace nolvaret;
@@ -100,4 +102,39 @@ TEST(ShownStretch, HoldsWhatIsSaidAboutItsOwnFrames) {
     shown.HasTurned(turn);
     shown.Arrives();
     EXPECT_EQ(shown.Get().reached, ShownStretch::Comes);
+}
+
+TEST(FilmRange, HasTwoEndsAndTwoDirections) {
+    const struct {
+        double out, duration, end;
+        bool hasOut;
+    } cases[] = {
+        {5, 10, 5, true}, {0, 10, 10, false}, {-1, 10, 9, true}, {-9, 10, 2 + kMargin, true}, {-1, 0, 0, false}};
+    for (const auto& c : cases) {
+        const FilmRange range = FilmRange::Of(2, c.out, c.duration);
+        SCOPED_TRACE(c.out);
+        EXPECT_DOUBLE_EQ(range.End(), c.end);
+        EXPECT_EQ(range.Beginning(1), 2);
+        EXPECT_EQ(range.Beginning(-1), range.End());
+        EXPECT_TRUE(range.IsBehind(1, -1));
+        EXPECT_FALSE(range.IsBehind(1, 1));
+        EXPECT_EQ(range.IsBehind(100, 1), c.hasOut);
+    }
+}
+
+TEST(FilmOptions, HoldForTheTargetForItsFilmOrForAll) {
+    const struct {
+        const char* option;
+        bool next, replacement;    // who takes it over
+    } cases[] = {{"buffer.max", true, true},
+                 {"in", false, true},
+                 {"duration", false, false},
+                 {"audio_track", false, true},
+                 {"::probesize", false, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.option);
+        EXPECT_EQ((Heir{.isOtherFilm = true, .replaces = false, .hasLength = false}.Keeps(c.option)), c.next);
+        EXPECT_EQ((Heir{.isOtherFilm = false, .replaces = true, .hasLength = false}.Keeps(c.option)), c.replacement);
+    }
+    EXPECT_TRUE((Heir{.isOtherFilm = false, .replaces = true, .hasLength = true}.Keeps("duration")));
 }
