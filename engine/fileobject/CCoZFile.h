@@ -329,12 +329,12 @@ private:
         return IZFileImpl_TC::TimecodeToSeconds(&timecode, 0);
     }
 
-    // ---- Formats, properties and documents ----
+    // ---- Formats, properties and documents (FileSettings.cpp) ----
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
-    // `wait`: for its picture, at most.
+    static constexpr std::chrono::seconds kStubWait{1};    // for its picture; then black stands in for it
     std::shared_ptr<StubPicture> ReadStub(std::string path, std::chrono::milliseconds wait = {});
     static void TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self);
     void ReadStubOf(WaitingTarget& target);
