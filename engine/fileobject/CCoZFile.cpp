@@ -326,8 +326,6 @@ HRESULT CCoZFile::CloseAfterFailedStart() {
 
 HRESULT CCoZFile::ObjectStartBody(IUnknown* peer) {
     if (!readers_.Current()) return E_ABORT;    // closed meanwhile
-    // Its first frame has the next pass prepared: here we hold locks that such an opening takes in another order.
-    if (ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget()) SetNextRequest(NextRequest::Restart);
     OpenOutput(peer, NameFromTarget(TargetPath()));
     // Until its first turn an item has nothing to send, as between two others.
     if (GetInternalReceiver() > 0) ProgrammeSetOver_I(true);

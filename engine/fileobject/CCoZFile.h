@@ -178,8 +178,7 @@ private:
     void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
     void ApplyTarget(const WaitingTarget& target);
     static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
-    HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
-                         IZPacker_I* successor = nullptr);
+    HRESULT ChangeReader(double position, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
     HRESULT GoToNextPass();
     void LeaveReader();
     void EndLater(const ComPtr<IZPacker_I>& reader);
@@ -215,7 +214,7 @@ private:
     HRESULT QueueOpen(Change& change);
     HRESULT InterruptPresent(Change& change);
     HRESULT ReplacePresent(Change& change);
-    HRESULT ReplaceReader(NextRequest then, double position, const WaitingTarget& target);
+    HRESULT ReplaceReader(double position, const WaitingTarget& target);
     bool HaveNewsEnded(const WaitingTarget::Place& place);
     double AlignIncoming(Change& change);
     bool IsBeforeList();
@@ -312,8 +311,9 @@ private:
     bool CanStand(IUnknown* source) override;
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time, IsRelay()); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
-    bool HasNextReader() override { return readers_.Other() != nullptr; }
-    bool PrepareNext(bool anew) override;
+    // The other slot belongs to what waits.
+    bool HasNextPass() override { return programme_.HasNext() || coming_.Any() || readers_.OtherIsAtStart(); }
+    void PrepareNext() override { readers_.PrepareNext(FileReaders::Present::Rewinds); }
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }

@@ -123,12 +123,6 @@ void CCoZFile::OnLastFrameOut() {
     programme_.LastIsOut(stretch_.Arrived());
 }
 
-// The other slot belongs to what waits.
-bool CCoZFile::PrepareNext(bool anew) {
-    using Present = FileReaders::Present;
-    return programme_.HasNext() || coming_.Any() || readers_.PrepareNext(anew ? Present::IsReplaced : Present::Rewinds);
-}
-
 // Of the last picture, for a client's new target. Nothing waits for that where the film begins again: it can come
 // there.
 std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {

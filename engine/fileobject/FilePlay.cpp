@@ -168,7 +168,6 @@ HRESULT CCoZFile::StartPlaying(double seconds) {
     if (stretch_.Get().HasEnded()) RewindReader(reader.Get());    // it would have nothing more to give
     stretch_.Begin();
     if (auto file = reader.As<IZFile>()) file->FilePlayStart();
-    SetNextRequest(NextRequest::Restart);
     PackerOpen_I(nullptr);
     {
         Hold hold(playLock_);

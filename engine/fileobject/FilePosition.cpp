@@ -97,7 +97,6 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
     }
     readers_.StartHasMoved();
     if (HasNewEnd()) stretch_.HasMore();
-    SetNextRequest(NextRequest::Restart);    // what is prepared begins or ends elsewhere now
     if (IsTimedByList()) {
         if (IsPlaying()) GoOnBehindOldEnd();
         return S_OK;

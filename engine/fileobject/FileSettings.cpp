@@ -100,9 +100,7 @@ HRESULT CCoZFile::PropsSet(const char16_t* name, const char16_t* value) {
         });
     }
     return ComCall([&] {
-        const bool on = ParseBoolText(ToUtf8(value));
-        SetFastRewind(on);
-        if (on) SetNextRequest(NextRequest::Restart);
+        SetFastRewind(ParseBoolText(ToUtf8(value)));
         return S_OK;
     });
 }

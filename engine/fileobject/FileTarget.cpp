@@ -110,9 +110,9 @@ void CCoZFile::ApplyTarget(const WaitingTarget& target) {
         WriteOption(Tree(), output_options::kChecksumPath, path, "object");
 }
 
-// The other reader plays from now on, or a successor in the same slot. `then`: what is to be prepared next. `position`:
-// where it plays, which is told from now on. `target`: its target, when that is another one.
-HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingTarget* target, IZPacker_I* successor) {
+// The other reader plays from now on, or a successor in the same slot. `position`: where it plays, which is told from
+// now on. `target`: its target, when that is another one.
+HRESULT CCoZFile::ChangeReader(double position, const WaitingTarget* target, IZPacker_I* successor) {
     // The same film opened anew has no more to show before its next turn, even if it is longer now.
     const ShownStretch shown = stretch_.Get();
     const bool staysOver = target && target->takesOver && target->isRenewed && shown.HasEnded() && IsOffAir();
@@ -143,7 +143,6 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     if (IsPlaying())
         if (auto file = next.As<IZFile>())
             if (HRESULT hr = file->FilePlayStart(); FAILED(hr)) return hr;
-    SetNextRequest(then);
     const HRESULT hr = ConnectReader(next);
     if (SUCCEEDED(hr) || !IsPlaying()) return FAILED(hr) ? hr : S_OK;
     EndLater(readers_.TakeCurrent());
@@ -160,7 +159,7 @@ void CCoZFile::LeaveReader() {
 
 HRESULT CCoZFile::GoToNextPass() {
     ShowReadStub();    // it may have been replaced in this one
-    return ChangeReader(NextRequest::Restart, BeginningOf(Tree().GetPropsNode("file")));
+    return ChangeReader(BeginningOf(Tree().GetPropsNode("file")));
 }
 
 // What this one would play has gone since it was opened, as the list of another program that was interrupted. So it is

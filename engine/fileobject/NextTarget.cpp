@@ -173,8 +173,7 @@ HRESULT CCoZFile::SwitchToNext_Int(IUnknown* ended, XMLNodePtr only) {
 HRESULT CCoZFile::GoToNext(const WaitingTarget& next) {
     const double position = next.interruptedAt ? next.interruptedAt->position : -1;
     const bool leavesFeed = IsRemoteTarget(TargetPath());
-    const HRESULT changed =
-        ChangeReader(NextRequest::Restart, position >= 0 ? position : BeginningOf(next.file), &next);
+    const HRESULT changed = ChangeReader(position >= 0 ? position : BeginningOf(next.file), &next);
     if (const auto player = next.interruptedAt ? nullptr : FilmPlayer()) player->FilmChanged_I(Identity());
     if (leavesFeed) CloseOtherLater();    // it would keep its port from others
     PrepareAhead();

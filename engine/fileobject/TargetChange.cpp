@@ -128,7 +128,6 @@ HRESULT CCoZFile::BeginChange(Change& change) {
                          (Phase() == ePP_Ended && GetInternalReceiver() == 0);    // no list that would go on to it
     change.isOtherFilm = (IsQueued(type) || type == ChangeType::Break) && !TargetPath().empty();
     if (IsQueued(type) && isAlone) type = ChangeType::Normal;
-    SetNextRequest(NextRequest::None);
     if (FrameGrabber* grabber = grabber_.Made()) grabber->TargetChanged();
     const PlayedTarget present = programme_.Present();
     if (change.IsSameFilm()) {
@@ -414,6 +413,7 @@ HRESULT CCoZFile::ReplaceBeforeStart(Change& change) {
     position_ = change.Moved(position_);
     const ComPtr<IZPacker_I> old = readers_.Current();
     SetTarget(change);
+    if (!programme_.HasNext()) CloseOtherLater();    // the old one's next pass
     readers_.ReplaceCurrent(readers_.Incoming());
     CloseLater({old});
     if (LockGuard hold(PropsLock(), "TakeOver"); hold) readers_.FillFileInfoProps(readers_.Current().Get());
@@ -444,14 +444,13 @@ HRESULT CCoZFile::InterruptPresent(Change& change) {
     if (isOver) {
         change.ended = TargetName();
         programme_.ReplaceEnded(present);
-        return ReplaceReader(NextRequest::None, position, change.target);
+        return ReplaceReader(position, change.target);
     }
     readers_.NameCurrent(present.file);
     PutBehind(present, StandsInFor(change.target));
     CloseOtherLater();
     readers_.PutIncoming();
-    const HRESULT hr =
-        ChangeReader(NextRequest::None, position, &change.target);    // the one that plays stays as it is
+    const HRESULT hr = ChangeReader(position, &change.target);    // the one that plays stays as it is
     if (!programme_.IsInterrupted())
         PrepareAhead();
     else if (present.interruptedAt->position < 0)
@@ -463,14 +462,13 @@ HRESULT CCoZFile::ReplacePresent(Change& change) {
     if (change.type == ChangeType::Normal) programme_.Clear();
     if (!programme_.HasNext()) CloseOtherLater();
     const double place = AlignIncoming(change);
-    return ReplaceReader(NextRequest::Switched,
-                         change.type == ChangeType::Replace ? place : BeginningOf(change.target.file), change.target);
+    return ReplaceReader(change.type == ChangeType::Replace ? place : BeginningOf(change.target.file), change.target);
 }
 
 // By the incoming one.
-HRESULT CCoZFile::ReplaceReader(NextRequest then, double position, const WaitingTarget& target) {
+HRESULT CCoZFile::ReplaceReader(double position, const WaitingTarget& target) {
     const ComPtr<IZPacker_I> old = readers_.Current();
-    const HRESULT hr = ChangeReader(then, position, &target, readers_.Incoming().Get());
+    const HRESULT hr = ChangeReader(position, &target, readers_.Incoming().Get());
     CloseLater({old});
     return hr;
 }

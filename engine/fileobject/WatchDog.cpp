@@ -80,8 +80,8 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         if (const auto left = isBroken ? nullptr : file_.readers_.TakeSuccessor()) left->PackerClose_I();
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         const bool isOtherBroken = IsBroken(other), hasTarget = file_.programme_.HasNext();
-        if (isOtherBroken && !hasTarget) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass
-        const StreamSignal waiting = SignalOf(other);    // of what is interrupted, or queued
+        if (isOtherBroken && !hasTarget) file_.readers_.StartHasMoved();    // a loop's next pass opens once more
+        const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
         const bool isOtherLost =
             (isOtherBroken && hasTarget) || waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
         const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextFilmTry_;
@@ -335,7 +335,7 @@ void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, d
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);
-    file_.ChangeReader(NextRequest::Restart, file_.position_ + jump, nullptr, successor);
+    file_.ChangeReader(file_.position_ + jump, nullptr, successor);
     // Clients steer without a turn, and until now that went to the broken one.
     if (file_.rate_ != rate) file_.PassRate();
     if (const std::optional<double> now = PendingPosition(broken); now && now != pending)

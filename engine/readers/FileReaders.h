@@ -91,7 +91,10 @@ public:
     ComPtr<IZPacker_I> TakeCurrent() { return TakeFrom(current_); }    // to be closed
     ComPtr<IZPacker_I> Other() const { return ReaderAt(current_ + 1); }
     // And hasn't played yet.
-    bool OtherIsAtStart() const { return IsAtStart(At(current_ + 1)); }
+    bool OtherIsAtStart() const {
+        Hold hold(lock_);
+        return IsAtStart(PlaceOf(current_ + 1).open);
+    }
     // With the next pass of this target; not for another thread's change of the target.
     bool OtherIsAtStart(const std::string& target) const;
     void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
