@@ -133,6 +133,20 @@ std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
     return hasOthers ? std::min(longest, usualOpening.load()) : longest;
 }
 
+// What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film
+// behind what ends here may be at its own end.
+void CCoZFile::AwaitTarget(IUnknown* ended, bool loops) {
+    const auto limit = std::chrono::steady_clock::now() + LongestStand(loops);
+    auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
+    bool stands = false;
+    while (coming_.AreAwaited() && IsPlaying() && MayDeliver(ended) && !isOver()) {
+        stands = stretch_.Reaches(ShownStretch::LastStands);
+        SleepMillisecond();
+    }
+    if (stands) stretch_.TakesBack();
+    if (stands && isOver()) coming_.AreLate();
+}
+
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
     if (direction == 0) return E_INVALIDARG;
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
@@ -147,17 +161,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
     TellPluginsOfEnd(source, direction);    // one that fails doesn't hold up what comes next
     Delay().Notify(source, direction);
 
-    // What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film
-    // behind what ends here may be at its own end.
-    const auto limit = std::chrono::steady_clock::now() + LongestStand(direction > 0);
-    auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
-    bool stands = false;
-    while (coming_.AreAwaited() && IsPlaying() && MayDeliver(source) && !isOver()) {
-        stands = stretch_.Reaches(ShownStretch::LastStands);
-        SleepMillisecond();
-    }
-    if (stands) stretch_.TakesBack();
-    if (stands && isOver()) coming_.AreLate();
+    AwaitTarget(source, direction > 0);
     if (!PackerIsCurrentSource_I(source)) return S_FALSE;
     const std::optional<WaitingTarget> next = programme_.Next();
     // A film's own "loop" waits with it: what interrupts it repeats only if it was given one too.
