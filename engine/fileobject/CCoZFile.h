@@ -4,13 +4,11 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
-#include <list>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
 #include "exchange/Relay.h"
@@ -363,11 +361,7 @@ private:
     Lock stubLock_;    // the later one to show a stub shows the present one
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
-    struct Telling {
-        std::thread::id thread;
-        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
-    };
-    std::list<Telling> tellings_ GUARDED_BY(playLock_);    // of a start, that are under way
+    std::atomic<std::chrono::steady_clock::time_point> tellsSince_{};    // of a start, while that is under way
     std::atomic<double> rate_{1.0};
     std::atomic<bool> pausedByRate_{false};
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us

@@ -19,6 +19,9 @@ namespace nolvaret {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
+constexpr Clock::time_point kNever;
 constexpr std::chrono::seconds kLongestHandler{1};    // that a list waits for
 
 }    // namespace
@@ -118,26 +121,18 @@ HRESULT CCoZFile::FilePlayPause(double seconds) {
 }
 
 void CCoZFile::TellStart() {
-    std::list<Telling> telling{{std::this_thread::get_id()}};
-    const auto entry = telling.begin();
-    {
-        Hold hold(playLock_);
-        tellings_.splice(tellings_.end(), telling);
-    }
+    tellsSince_ = Clock::now();
     ComCall([&] {
         FireFileEvent("start", {});
         return S_OK;
     });
-    Hold hold(playLock_);
-    tellings_.erase(entry);
+    tellsSince_ = kNever;
 }
 
 bool CCoZFile::FilmIsTold_I() {
-    const auto now = std::chrono::steady_clock::now();
-    Hold hold(playLock_);
-    return std::ranges::any_of(tellings_, [now](const Telling& telling) {
-        return telling.thread == std::this_thread::get_id() || now - telling.since > kLongestHandler;
-    });
+    const Clock::time_point since = tellsSince_;
+    const bool hangs = since != kNever && Clock::now() - since > kLongestHandler;
+    return hangs || HeardEvent::IsHere(Identity(), "start", std::string_view());
 }
 
 void CCoZFile::SetPlaying(double seconds) {
