@@ -1,20 +1,18 @@
 // The object that plays one target: a media file, a stream, a still picture, bars or a colour. Every playlist item that
 // is a file has one. Start here.
 #pragma once
-#include <array>
 #include <atomic>
 #include <chrono>
 #include <functional>
-#include <list>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <vector>
 
 #include "exchange/Relay.h"
+#include "fileobject/ComingTargets.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/HandOver.h"
@@ -23,6 +21,7 @@
 #include "fileobject/ObjectCounts.h"
 #include "fileobject/OwnFilm.h"
 #include "fileobject/PlayPhase.h"
+#include "fileobject/PlayRangeEnd.h"
 #include "fileobject/Programme.h"
 #include "foundation/Clock.h"
 #include "foundation/OnDemand.h"
@@ -93,8 +92,8 @@ public:
 
     // ---- IZOwnFilm_I ----
     HRESULT FilmPosGet_I(double* position) override;
-    std::string FilmName_I() override;
-    std::string NextName_I() override;
+    std::string FilmName_I() override { return programme_.FilmName(); }
+    std::string NextName_I() override { return programme_.NextName(); }
     int64_t FilmShift_I() override { return filmShift_; }
     HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
@@ -108,14 +107,14 @@ public:
     HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     void NextPrepare_I(const std::function<bool()>& isWanted) override;
-    HRESULT FilmEndsAgain_I() override { return endsAgainIn_ == stretch_ ? S_OK : S_FALSE; }
+    HRESULT FilmEndsAgain_I() override { return stretch_.Get().endsAgain ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
     bool FilmIsTold_I() override;
-    bool FilmIsChanging_I() override { return comingTargets_ > 0; }
+    bool FilmIsChanging_I() override { return coming_.Any(); }
     FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----
@@ -139,9 +138,9 @@ private:
     class Turn;
     class Changing;
     class Draining;
-    class Replacing;
     class AtEnd;
     class WatchDog;
+    class FileWatch;
 
     struct Options {
         explicit Options(PropertyTree& tree);
@@ -168,100 +167,80 @@ private:
     void ObjectCloseBody(bool pluginsLeave) override;
     ComPtr<IUnknown> PreviewObject() override { return preview_.Get(); }
 
-    // ---- The target (FileTarget.cpp) ----
-    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool reopens = false);
-    struct Change;
-    HRESULT ChangeTarget(Change& change);
-    HRESULT TryChange(Change& change);
-    HRESULT BeginChange(Change& change);
-    HRESULT OpenTarget(Change& change);
-    HRESULT EndChange(Change& change, HRESULT opened);
-    using Readers = std::vector<ComPtr<IZPacker_I>>;
-    HRESULT TakeOver(Change& change, HRESULT opened, Readers* left);
-    void SetTarget(Change& change);
-    void CloseLater(Readers readers);
-    void CloseOtherLater();    // in the other slot, or on its way there
-    bool HaveNewsEnded(const WaitingTarget::Place& place);
-    void PutBehind(WaitingTarget present, bool isQueued);
-    void CloseUnneeded();
-    void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);
-    void KeepChanges(const Change& change);
-    void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
-    void ApplyTarget(const WaitingTarget& target);
-    void ResolveItemTimecodes(const XMLParse::XMLNodePtr& target, double rate);
-    void ResolvePointTexts(const XMLParse::XMLNodePtr& target, IUnknown* reader);
-    HRESULT SwitchToNext_Int(IUnknown* ended, const XMLParse::XMLNodePtr& only = {});
-    void EndLater(const ComPtr<IZPacker_I>& reader);
-    HRESULT ChangeReader(NextRequest then, double position, const WaitingTarget* target = nullptr,
-                         IZPacker_I* successor = nullptr);
-    void LeaveReader();
-    HRESULT GoToNextPass();
-    double BeginningOf(const XMLParse::XMLNodePtr& target);
-    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
-                            const XMLParse::XMLNodePtr& target);
-    static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
-    WaitingTarget MakeTarget(const Change& change);
-    bool IsDurationGiven();
+    // ---- The present target and its reader (FileTarget.cpp) ----
+    std::string TargetPath() override { return programme_.Present().path; }
+    std::string TargetName() { return programme_.Present().Name(); }    // the same for clients
     WaitingTarget PresentTarget(const XMLParse::XMLNodePtr& params);
     XMLParse::XMLNodePtr PresentOptions();
     void MakePresent(const WaitingTarget& target);
-    struct Preparation;
-    std::shared_ptr<Preparation> PrepareWaiting(const std::shared_ptr<Preparation>& failed = {});
-    HRESULT WhyNotOpen();    // what waits next
-    void PrepareAhead();
-    void CallAgainLater(const std::shared_ptr<Preparation>& failed);
-    void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
-    HRESULT OpenWaiting(const WaitingTarget& target);
-    HRESULT GoToNext(const WaitingTarget& next);
-    void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
-    bool OpensInStep(const WaitingTarget& next);
-    bool LeaveOut(const WaitingTarget& target);
-    bool PassOver(const WaitingTarget& target);
-    bool LeaveOutPresent(HRESULT why);
-    struct LostTarget {
-        WaitingTarget target;
-        HRESULT why;
-        std::optional<FileStamp> tried{};    // this file couldn't be played
-        bool isBeingTried = false;
-        bool isFilm = false;    // the object's own, and no news: what was queued behind it stands in
-    };
-    void TryLostAgain(const LostTarget& lost, const std::optional<FileStamp>& file);
-    LostTarget* FindLost(const LostTarget& lost) REQUIRES(pathLock_);
-    void TakeLostBack();
-    std::optional<WaitingTarget> OwnFilm();
-    void ForgetLost();
-    void ForgetWaiting();
-    HRESULT ResumeFilm(bool isCalledOff, std::string* left);
+    void KeepSettings(const XMLParse::XMLNodePtr& settings, const XMLParse::XMLNodePtr& params);
+    void ApplyTarget(const WaitingTarget& target);
+    static XMLParse::XMLNodePtr NewObjectsFile();    // the node "file" that a new object has
+    HRESULT ChangeReader(double position, const WaitingTarget* target = nullptr, IZPacker_I* successor = nullptr);
+    HRESULT GoToNextPass();
+    void LeaveReader();
+    void EndLater(const ComPtr<IZPacker_I>& reader);
+    using Readers = std::vector<ComPtr<IZPacker_I>>;
+    void CloseLater(Readers readers);
+    void CloseOtherLater();    // in the other slot, or on its way there
+    FilmRange RangeOf(const XMLParse::XMLNodePtr& target);
+    double BeginningOf(const XMLParse::XMLNodePtr& target);
+    double GetNextItemInOut(IUnknown* reader, double preroll, double position, double rate,
+                            const XMLParse::XMLNodePtr& target);
     ComPtr<IZFilmPlayer_I> FilmPlayer();
     void TellFilmBegins(bool isAnew);
     void TellOpened();
+
+    // ---- Another target from a client (TargetChange.cpp) ----
+    struct Change;
+    class Succession;
+    HRESULT FileNameSetEx(const std::string& path, const XMLParse::XMLNodePtr& params, bool isSameFilm = false);
+    HRESULT ChangeTarget(Change& change);
+    HRESULT TryChange(Change& change);
+    bool IsWanted(const Change& change);
+    HRESULT BeginChange(Change& change);
+    WaitingTarget MakeTarget(const Change& change);
+    bool IsDurationGiven();
+    bool StandsInFor(const WaitingTarget& target);
+    void SetTarget(Change& change);
+    HRESULT OpenTarget(Change& change);
     bool AwaitPicture(Change& change);
-    void EndSlowOpening();
+    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
+    HRESULT EndChange(Change& change, HRESULT opened);
+    HRESULT TakeOver(Change& change, HRESULT opened);
+    HRESULT ReplaceBeforeStart(Change& change);
+    HRESULT QueueOpen(Change& change);
+    HRESULT InterruptPresent(Change& change);
+    HRESULT ReplacePresent(Change& change);
+    HRESULT ReplaceReader(double position, const WaitingTarget& target);
+    bool HaveNewsEnded(const WaitingTarget::Place& place);
+    double AlignIncoming(Change& change);
     bool IsBeforeList();
     double NextPicture();
-    double AlignIncoming(Change& change);
     bool IsOverAt(double place, const XMLParse::XMLNodePtr& target);
+
+    // ---- What plays behind it (NextTarget.cpp) ----
+    void PutBehind(WaitingTarget present, bool isQueued);
+    void CloseUnneeded();
+    void KeepPlace(const WaitingTarget& target, const ComPtr<IZPacker_I>& reader);
+    std::optional<WaitingTarget> OpenNext(const std::shared_ptr<TargetOpening>& failed = {});
+    HRESULT OpenWaiting(const WaitingTarget& target);
+    void PrepareAhead();
+    void CallAgainLater(const std::shared_ptr<TargetOpening>& failed);
+    void OpenAgainLater(const ComPtr<IZPacker_I>& lost);
+    void AwaitWhile(const std::function<bool()>& lasts, std::chrono::milliseconds longest = std::chrono::hours(24));
+    HRESULT SwitchToNext_Int(IUnknown* ended, XMLParse::XMLNodePtr only = {});
+    HRESULT GoToNext(const WaitingTarget& next);
+    bool LeaveOut(const WaitingTarget& target);
+    bool LeaveOutPresent(HRESULT why);
+    void TakeLostBack();
+    HRESULT ResumeFilm(bool isCalledOff, std::string* left);
     void EndInterruption();
-    void WatchFiles();
-    using FilesOnDisk = FileReaders::FilesOnDisk;
-    enum Watched { Films, Companions };
-    static void LookAtFiles(const WeakPtr<CCoZFile>& self, Watched which, const FilesOnDisk& before);
-    bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
-    std::vector<FileReaders::PlayedFile> WaitingFiles();
-    std::vector<std::string> WaitingPaths(Watched which);
-    void CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now);
-    void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole);
-    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
-    HRESULT OpenPresentAnew(const FilesOnDisk& files);
-    HRESULT OpenOtherAnew(const FileReaders::PlayedFile& file);
-    std::string TargetPath() override;
-    std::string TargetName();    // the same for clients
-    std::string NameOf(const std::string& path) REQUIRES(pathLock_);
-    void SetTargetPath(std::string path);
 
     // ---- Playing (FilePlay.cpp) ----
     bool IsPlaying() { return GetState() > eZS_Stopped; }
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
+    bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     ePlayPhase Phase();
     bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
@@ -284,13 +263,13 @@ private:
     void FireFileEvent(std::string_view event, std::string_view param);
     bool FiresAtOnce();    // "on_event.sync"
 
-    HRESULT GoBackTo(double position);
+    // ---- Position, range and rate (FilePosition.cpp) ----
     bool IsBehindLastShown(double position);
+    FilmRange PresentRange();    // while the film is still written, its end isn't known yet
     double ClampPosition(double position);
     double PlaceForReader(double position);
-    static double FromStart(double in, double out, double duration);
     // Its end isn't known yet. Its recorder may also go on after a while.
-    bool IsStillWritten() const { return options_->stillRecorded.Get() && wholeIn_ != presents_; }
+    bool IsStillWritten() const { return options_->stillRecorded.Get() && !programme_.Present().isWhole; }
     bool FastRewind();
     HRESULT FileInOutSet_I(double in, double out) override;
     HRESULT KeepInOutTC(const Z_TIMECODE* in, const Z_TIMECODE* out) override;
@@ -298,7 +277,6 @@ private:
     double TimecodeRate() override;
     ComPtr<IZFrame> WithGivenTimecode(const ComPtr<IZFrame>& frame);
     double FrameLength();    // seconds
-
     void PassRate();
     void GoOnBehindOldEnd();
     std::optional<double> FindRangeAhead();
@@ -308,19 +286,21 @@ private:
     void PrepareNextAnew();
     void CueWaiting(const ComPtr<IZPacker_I>& reader, const std::optional<WaitingTarget>& target);
 
-    // ---- From the output, on the delivering thread ----
-    void OnArrival() override { arrivedIn_ = stretch_ - turning_; }
+    // ---- From the output, on the delivering thread (FileEnd.cpp) ----
+    void OnArrival() override { stretch_.Arrives(); }
     OutPoint OutPointCheck(Z_TIME* time, double rate, bool* cameAsLast) override;
     OutPoint PlaceInRange(const Z_TIME& time, double rate);
     bool HasNewEnd() override;
     bool IsRelay();
     void GoOnBehindDuration(Z_TIME* time);
     bool WaitsForFade();
+    HRESULT GoBackTo(double position);    // behind a fade
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     bool PlaysNews() override { return programme_.IsInterrupted(); }
     std::chrono::milliseconds LongestStand(bool loops);
+    void AwaitTarget(IUnknown* ended, bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
     bool Repeats();
@@ -330,8 +310,9 @@ private:
     bool CanStand(IUnknown* source) override;
     void StampFrameTimecode(Z_TIME* time) override { StampTimecode(time, IsRelay()); }
     bool IsStreamTarget() override { return readers_.GetKind() == FileReaders::Kind::Stream; }
-    bool HasNextReader() override { return readers_.Other() != nullptr; }
-    bool PrepareNext(bool anew) override;
+    // The other slot belongs to what waits.
+    bool HasNextPass() override { return programme_.HasNext() || coming_.Any() || readers_.OtherIsAtStart(); }
+    void PrepareNext() override { readers_.PrepareNext(FileReaders::Present::Rewinds); }
     void FireFrame(std::string_view channel, IZFFrame_I* frame, bool sync, bool data) override {
         IZObjectImpl::FireFrame(channel, frame, sync, data);
     }
@@ -347,12 +328,12 @@ private:
         return IZFileImpl_TC::TimecodeToSeconds(&timecode, 0);
     }
 
-    // ---- Formats, properties and documents ----
+    // ---- Formats, properties and documents (FileSettings.cpp) ----
     bool OnFormatVideoSet(eZFormatType type, const Z_VID_PROPS& props) override;
     bool OnFormatAudioSet(eZFormatType type, const Z_AUD_PROPS& props) override;
     ComPtr<IUnknown> GetPropsRedirect(PropsPeer peer) override;
     HRESULT OnPropsSet(std::string_view path, std::string_view value) override;
-    // `wait`: for its picture, at most.
+    static constexpr std::chrono::seconds kStubWait{1};    // for its picture; then black stands in for it
     std::shared_ptr<StubPicture> ReadStub(std::string path, std::chrono::milliseconds wait = {});
     static void TryStub(const std::shared_ptr<StubPicture>& stub, const WeakPtr<CCoZFile>& self);
     void ReadStubOf(WaitingTarget& target);
@@ -377,18 +358,10 @@ private:
     HandOver handOver_;
     LazyPart<FrameGrabber> grabber_;
 
-    Lock pathLock_;
-    std::string path_ GUARDED_BY(pathLock_);
-    std::map<std::string, std::string> given_ GUARDED_BY(pathLock_);    // relative paths, by the whole ones
-    std::shared_ptr<StubPicture> stub_ GUARDED_BY(pathLock_);           // null: none yet
-    std::vector<LostTarget> lost_ GUARDED_BY(pathLock_);    // that couldn't be opened, until the film is on air
+    Lock stubLock_;    // the later one to show a stub shows the present one
 
     Lock playLock_;    // makes one step of the reported state and the output's own; nothing is called under it
-    struct Telling {
-        std::thread::id thread;
-        std::chrono::steady_clock::time_point since = std::chrono::steady_clock::now();
-    };
-    std::list<Telling> tellings_ GUARDED_BY(playLock_);    // of a start, that are under way
+    std::atomic<std::chrono::steady_clock::time_point> tellsSince_{};    // of a start, while that is under way
     std::atomic<double> rate_{1.0};
     std::atomic<bool> pausedByRate_{false};
     std::atomic<double> position_{0};      // seconds; of the last frame, or where a client has sent us
@@ -401,51 +374,36 @@ private:
     Lock rangeEndLock_;
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
-    std::atomic<uint64_t> stretch_{1};           // raised before what is shown moves elsewhere
-    std::atomic<uint64_t> turning_{0};           // 1: the reader doesn't know yet that it has begun with a turn
-    std::atomic<uint64_t> arrivedIn_{0};         // the stretch to which the latest frame or end belongs
-    std::atomic<uint64_t> endedIn_{0};           // the stretch whose end the receiver knows, or is just being told
-    std::atomic<bool> endedWithMedia_{false};    // and not at an out point
-    std::atomic<bool> feedsFade_{false};         // the receiver has left us, and mixes what comes until it disconnects
-    std::atomic<bool> fadesOut_{false};          // and we go on behind our range
-    std::atomic<bool> hasSuccessor_{false};      // in its item, and only fades out here
-    std::atomic<uint64_t> leftTarget_{0};        // which of the present ones it has left so
-    std::atomic<double> leftAt_{-1};             // and where, in a nested list
-    std::atomic<int64_t> filmShift_{0};          // see FilmShift_I
-    std::atomic<uint64_t> departures_{0};        // of the list, which has gone on without this film
-    std::atomic<bool> awaitsTurn_{false};        // since it was over then
-    std::atomic<uint64_t> lastGoesOutIn_{0};     // the stretch whose last frame is on its way
-    std::atomic<uint64_t> lastShownIn_{0};       // and the one where it is out
-    std::atomic<uint64_t> lostIn_{0};            // the one that ends early, since its disk gives nothing more
-    std::atomic<uint64_t> onlyEndsIn_{0};        // that of a film which goes on, or takes over, behind its last frame
-    std::atomic<uint64_t> endsAgainIn_{0};       // and whose end the receiver knew
+    PresentStretch stretch_;    // another one begins before what is shown moves elsewhere
+    // Whether the receiver has left us, and mixes what comes until it disconnects; and whether we go on behind our
+    // range.
+    enum class Fade { None, InRange, BehindRange };
+    std::atomic<Fade> fade_{Fade::None};
+    std::atomic<bool> hasSuccessor_{false};    // in its item, and only fades out here
+    std::atomic<double> leftAt_{-1};           // where that began, in a nested list
+    std::atomic<int64_t> filmShift_{0};        // see FilmShift_I
+    std::atomic<uint64_t> departures_{0};      // of the list, which has gone on without this film
+    std::atomic<bool> awaitsTurn_{false};      // since it was over then
 
-    ZClock durationAge_;                           // since a file was asked whether it grows, and for its length
-    std::atomic<uint64_t> wholeIn_{UINT64_MAX};    // the present target, once nobody writes it any more
+    ZClock durationAge_;    // since a file was asked whether it grows, and for its length
 
-    CRWSynchroLiteRW changeLock_;              // see Changing
-    std::atomic<int> comingTargets_{0};        // that clients are setting
-    std::atomic<uint64_t> films_{0};           // that clients have set so far, and no news
-    std::atomic<bool> awaitsTarget_{false};    // the present one has ended, and stands until that comes
-    std::atomic<bool> comesLate_{false};       // it has stood for long enough
-    std::atomic<bool> opensNews_{false};       // one of them interrupts what plays
-    std::atomic<std::chrono::steady_clock::time_point> opensSince_{};    // one of them has no picture yet
-    std::atomic<uint64_t> presents_{0};                // raised when another target is the present one
-    std::atomic<uint64_t> openings_{0};                // for starts
-    HRESULT opened_ GUARDED_BY(changeLock_) = S_OK;    // the last one's result
-    std::atomic<int> deferredEnding_{0};               // Ending bits
-    Lock preparationLock_;
-    std::shared_ptr<Preparation> preparation_ GUARDED_BY(preparationLock_);
+    CRWSynchroLiteRW changeLock_;    // see Changing
+    ComingTargets coming_;
+    struct Opened {
+        std::chrono::steady_clock::time_point end{};
+        HRESULT result = S_OK;
+    };
+    Opened opened_ GUARDED_BY(changeLock_);               // by the last start
+    std::atomic<int> deferredEnding_{0};                  // Ending bits
     std::atomic<int> draining_{0}, closingReaders_{0};    // see Draining
-    std::atomic<int> replacing_{0};                       // see Replacing
-    std::array<std::atomic<bool>, 2> watchesFiles_{};
-    std::atomic<int> ending_{0};    // threads, see AtEnd
+    std::atomic<int> ending_{0};                          // threads, see AtEnd
     static thread_local const CCoZFile* endsHere_;
 
     std::unique_ptr<Options> options_;
 
     std::atomic<bool> frameProgress_{false};    // set for each frame, cleared by the watch-dog
     LazyPart<WatchDog> watchDog_;
+    LazyPart<FileWatch> fileWatch_;
 };
 
 // The object that plays the item of a list. `mode` as above.

@@ -60,18 +60,6 @@ private:
     std::atomic<int>& count_;
 };
 
-// In its scope another target takes the place of one that was closed for it: the object has nothing to play yet.
-class CCoZFile::Replacing {
-public:
-    explicit Replacing(CCoZFile& file) : count_(file.replacing_) { ++count_; }
-    ~Replacing() { --count_; }
-    Replacing(const Replacing&) = delete;
-    Replacing& operator=(const Replacing&) = delete;
-
-private:
-    std::atomic<int>& count_;
-};
-
 // Marks the thread that has reached the end of the file, which a reader may tell outside of a frame. Our events about
 // it come behind the receiver's step, so until they are out the object counts as busy.
 class CCoZFile::AtEnd {

@@ -1,7 +1,9 @@
 // Where the reader that plays ends and another one goes on, so that no picture comes twice or is left out.
 #pragma once
-#include <atomic>
+#include <cstdint>
 #include <optional>
+
+#include "platform/system/Lock.h"
 
 namespace nolvaret {
 
@@ -9,24 +11,34 @@ namespace nolvaret {
 // frame that it finds there.
 class HandOver {
 public:
-    void Begin(double place) { place_ = place; }
-    void End() { place_ = held_ = kNone; }
+    void Begin(double place, uint64_t stretch) {
+        Hold hold(lock_);
+        now_ = {.place = place, .stretch = stretch};
+    }
+    void End() {
+        Hold hold(lock_);
+        now_ = {};
+    }
     // Whether the frame belongs to the reader that takes over.
     bool HoldsBack(double start, double stop, bool backwards) {
-        const double place = place_;
-        if (place < 0 || (backwards ? start > place : stop <= place)) return false;
-        held_ = (start + stop) / 2;
+        Hold hold(lock_);
+        if (!now_.place || (backwards ? start > *now_.place : stop <= *now_.place)) return false;
+        now_.held = (start + stop) / 2;
         return true;
     }
-    // The middle of that frame, once it has come.
-    std::optional<double> Held() const {
-        const double held = held_;
-        return held < 0 || place_ < 0 ? std::nullopt : std::optional(held);
+    // The middle of that frame, once it has come, and as long as that stretch is shown.
+    std::optional<double> Held(uint64_t stretch) const {
+        Hold hold(lock_);
+        return now_.stretch == stretch ? now_.held : std::nullopt;
     }
 
 private:
-    static constexpr double kNone = -1;
-    std::atomic<double> place_{kNone}, held_{kNone};
+    struct Place {
+        std::optional<double> place{}, held{};
+        uint64_t stretch = 0;
+    };
+    mutable Lock lock_;
+    Place now_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

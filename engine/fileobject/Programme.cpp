@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "fileobject/FilmOptions.h"
+#include "fileobject/SavedPaths.h"
 #include "proptree/Merge.h"
 
 namespace nolvaret {
@@ -10,7 +12,49 @@ namespace {
 
 bool IsQueued(const WaitingTarget& target) { return !target.interruptedAt; }
 
+std::string NameOf(const std::string& path, const std::string& given) {
+    return !given.empty() && WholePath(given) == path ? given : path;
+}
+
+auto Has(const WaitingTarget& target) {
+    return [file = target.file](const LostTarget& lost) { return lost.target.file == file; };
+}
+
 }    // namespace
+
+std::string PlayedTarget::Name() const { return NameOf(path, given); }
+std::string WaitingTarget::Name() const { return NameOf(path, given); }
+
+PlayedTarget Programme::Present() const {
+    Hold hold(lock_);
+    return present_;
+}
+
+void Programme::SetWhole(bool isWhole) {
+    Hold hold(lock_);
+    present_.isWhole = isWhole;
+}
+
+void Programme::FadesOut() {
+    Hold hold(lock_);
+    present_.fadesOut = true;
+}
+
+void Programme::ShowStub(std::shared_ptr<StubPicture> stub) {
+    Hold hold(lock_);
+    present_.stub.swap(stub);
+}
+
+std::string Programme::FilmName() const {
+    Hold hold(lock_);
+    const std::optional<WaitingTarget> own = FindOwn();
+    return own ? own->Name() : present_.Name();
+}
+
+std::string Programme::NextName() const {
+    Hold hold(lock_);
+    return waiting_.empty() ? present_.Name() : waiting_.front().Name();
+}
 
 std::optional<WaitingTarget> Programme::Next() const {
     Hold hold(lock_);
@@ -19,6 +63,10 @@ std::optional<WaitingTarget> Programme::Next() const {
 
 std::optional<WaitingTarget> Programme::Own() const {
     Hold hold(lock_);
+    return FindOwn();
+}
+
+std::optional<WaitingTarget> Programme::FindOwn() const {
     const auto queued = std::ranges::find_if(waiting_, IsQueued);
     return queued == waiting_.begin() ? std::nullopt : std::optional(*std::prev(queued));
 }
@@ -33,6 +81,26 @@ bool Programme::HasNext() const {
     return !waiting_.empty();
 }
 
+bool Programme::IsNext(const std::optional<WaitingTarget>& target) const {
+    Hold hold(lock_);
+    return waiting_.empty() ? !target : target && target->file == waiting_.front().file;
+}
+
+std::optional<WaitingTarget> Programme::Open(const std::shared_ptr<TargetOpening>& fresh,
+                                             const std::shared_ptr<TargetOpening>& failed) {
+    Hold hold(lock_);
+    if (waiting_.empty()) return std::nullopt;
+    std::shared_ptr<TargetOpening>& last = waiting_.front().opening;
+    if (failed ? last == failed : !last || (last->isDone && last->result != Z_E_TIMEOUT)) last = fresh;
+    return waiting_.front();
+}
+
+void Programme::ForgetOpening() {
+    Hold hold(lock_);
+    if (!waiting_.empty() && waiting_.front().opening && waiting_.front().opening->isDone)
+        waiting_.front().opening.reset();
+}
+
 std::vector<WaitingTarget> Programme::Interrupted() const {
     Hold hold(lock_);
     return {waiting_.begin(), std::ranges::find_if(waiting_, IsQueued)};
@@ -40,6 +108,7 @@ std::vector<WaitingTarget> Programme::Interrupted() const {
 
 void Programme::Interrupt(WaitingTarget present) {
     Hold hold(lock_);
+    if (!waiting_.empty()) waiting_.front().opening.reset();    // its turn has gone for now
     waiting_.insert(waiting_.begin(), std::move(present));
 }
 
@@ -70,20 +139,34 @@ WaitingTarget* Programme::Find(const WaitingTarget& target) {
     return found != waiting_.end() ? &*found : nullptr;
 }
 
+void Programme::SetStub(const WaitingTarget& target, std::shared_ptr<StubPicture> stub) {
+    Hold hold(lock_);
+    if (WaitingTarget* const waits = Find(target)) waits->stub = std::move(stub);
+}
+
 void Programme::MarkRenewed(const WaitingTarget& target) {
     Hold hold(lock_);
     if (WaitingTarget* const waits = Find(target)) waits->isRenewed = true;
 }
 
-void Programme::MarkAtEnd(uint64_t stretch) {
+void Programme::LastIsOut(uint64_t stretch) {
     Hold hold(lock_);
-    for (WaitingTarget& target : waiting_)
-        if (target.interruptedAt && target.interruptedAt->stretch == stretch) target.interruptedAt->isAtEnd = true;
+    for (WaitingTarget& target : waiting_) {
+        ShownStretch* const shown = target.interruptedAt ? &target.interruptedAt->shown : nullptr;
+        if (shown && shown->number == stretch && shown->reached == ShownStretch::LastGoesOut)
+            shown->reached = ShownStretch::LastShown;
+    }
 }
 
 void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
+    present_ = {.path = target.path,
+                .given = target.given,
+                .number = present_.number + 1,
+                .fadesOut = target.takesOver && present_.fadesOut,
+                .stub = target.stub};
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
+    std::erase_if(lost_, Has(target));
 }
 
 void Programme::LeaveOut(const WaitingTarget& target) {
@@ -111,6 +194,7 @@ std::optional<WaitingTarget> Programme::TakeQueued() {
     Hold hold(lock_);
     if (waiting_.empty() || !IsQueued(waiting_.back())) return std::nullopt;
     std::optional<WaitingTarget> queued = std::move(waiting_.back());
+    queued->opening.reset();
     waiting_.pop_back();
     return queued;
 }
@@ -118,6 +202,39 @@ std::optional<WaitingTarget> Programme::TakeQueued() {
 void Programme::Clear() {
     Hold hold(lock_);
     waiting_.clear();
+    lost_.clear();
+}
+
+void Programme::Lose(LostTarget lost) {
+    Hold hold(lock_);
+    lost_.push_back(std::move(lost));
+}
+
+std::vector<LostTarget> Programme::Lost() const {
+    Hold hold(lock_);
+    return lost_;
+}
+
+std::optional<LostTarget> Programme::FindLost(const WaitingTarget& target) const {
+    Hold hold(lock_);
+    const auto lost = std::ranges::find_if(lost_, Has(target));
+    return lost == lost_.end() ? std::nullopt : std::optional(*lost);
+}
+
+void Programme::KeepTried(const WaitingTarget& target, const std::optional<FileStamp>& file) {
+    Hold hold(lock_);
+    if (const auto lost = std::ranges::find_if(lost_, Has(target)); lost != lost_.end()) lost->tried = file;
+}
+
+std::vector<LostTarget> Programme::TakeLost() {
+    Hold hold(lock_);
+    return std::exchange(lost_, {});
+}
+
+std::optional<WaitingTarget> Programme::OwnOrLost() const {
+    Hold hold(lock_);
+    const auto film = std::ranges::find(lost_, true, &LostTarget::isFilm);
+    return film != lost_.end() ? film->target : FindOwn();
 }
 
 }    // namespace nolvaret

@@ -39,11 +39,6 @@ bool IsDiskAway(const std::string& film) {
     return *isOut;
 }
 
-bool HasFramesReady(IUnknown* reader) {
-    std::string frames;
-    return PropsGetAny(reader, "buffer.frames", &frames) == S_OK && ParseInt(frames) > 0;
-}
-
 }    // namespace
 
 bool CCoZFile::WatchDog::IsBroken(const ComPtr<IZPacker_I>& reader) {
@@ -85,8 +80,8 @@ void CCoZFile::WatchDog::WatchDogThreadProc(ThreadControl& thread, int32_t check
         if (const auto left = isBroken ? nullptr : file_.readers_.TakeSuccessor()) left->PackerClose_I();
         const bool isStuck = (IsHosted(current.Get()) || IsHosted(other.Get())) && IsLockStuck(checkTime);
         const bool isOtherBroken = IsBroken(other), hasTarget = file_.programme_.HasNext();
-        if (isOtherBroken && !hasTarget) file_.SetNextRequest(NextRequest::Restart);    // a loop's next pass
-        const StreamSignal waiting = SignalOf(other);    // of what is interrupted, or queued
+        if (isOtherBroken && !hasTarget) file_.readers_.StartHasMoved();    // a loop's next pass opens once more
+        const StreamSignal waiting = SignalOf(other);                       // of what is interrupted, or queued
         const bool isOtherLost =
             (isOtherBroken && hasTarget) || waiting == StreamSignal::HungUp || waiting == StreamSignal::Gone;
         const bool isLacking = file_.IsPlaying() && StandsIn(current) && Clock::now() >= nextFilmTry_;
@@ -156,10 +151,12 @@ void CCoZFile::WatchDog::FreeStuckLock() {
 // ---- A broken reader ----
 
 void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
-    const auto link = reader.As<IZLink_I>();
-    if (std::exchange(reported_, link) != link) Fire("error-access");
+    if (const auto link = reader.As<IZLink_I>(); broken_.reader != link) {
+        broken_ = {link};
+        Fire("error-access");
+    }
     const auto hosted = reader.As<IZHosted_I>();
-    if (endsOnAir_ != link) {
+    if (!broken_.endsOnAir) {
         if (PlaysOut(reader)) return;
         if (Clock::now() < nextTry_) return;
         bool hasFailed = false;
@@ -167,8 +164,8 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
         if (hasFailed) Fire("update-failed");    // with the locks free: a plug-in may call the list
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
-    if (endsOnAir_ == link && IsOnAir()) {
-        endsOnAir_.Reset();
+    if (broken_.endsOnAir && IsOnAir()) {
+        broken_.endsOnAir = false;
         hosted->StreamEnd_I();
     }
 }
@@ -177,18 +174,17 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
 bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
     const auto hosted = reader.As<IZHosted_I>();
     if (PendingPosition(*hosted)) return false;
-    return hosted->AtEndGet_I() == S_OK || (file_.lastShownIn_ == file_.stretch_ && reader->PackerIsBusy_I());
+    return hosted->AtEndGet_I() == S_OK || (file_.stretch_.Get().IsShown() && reader->PackerIsBusy_I());
 }
 
 // True: the broken reader has left its slot.
 bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed) {
     auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
     if (isOver()) return false;
-    const auto link = broken.As<IZLink_I>();
-    if (std::exchange(updated_, link) != link) Fire("update");
+    if (!std::exchange(broken_.isUpdated, true)) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
 
-    const bool wasLost = file_.lostIn_ == file_.stretch_;
+    const bool wasLost = file_.stretch_.Get().isLost;
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
@@ -211,16 +207,16 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     auto leaveToList = [&, isUnreadable = isUnreadable] {
         nextTry_ = Clock::now() + kTryAgain;
         if (IsUnseen()) return false;
-        file_.lostIn_ = file_.stretch_.load();
+        file_.stretch_.Set(&ShownStretch::isLost, true);
         *hasFailed = !wasLost;
-        if (isUnreadable) endsOnAir_ = broken.As<IZLink_I>();
+        broken_.endsOnAir = isUnreadable;
         return false;
     };
     if (!successor && (isUnreadable || (isLate && isInList) || waits || canBeLeft)) return leaveToList();
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
-    const bool wasWaiting = pending && HasFramesReady(broken.Get());
+    const bool wasWaiting = pending && FileReaders::HasPicture(broken.Get());
     ReopenPlaces places = places_;
     std::optional<double> place =
         wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);
@@ -249,7 +245,7 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         successor = OpenRed();
     }
     if (!successor || isCutShort || (*place != position && IsBeyondEnd(*place, direction))) {
-        endsOnAir_ = broken.As<IZLink_I>();
+        broken_.endsOnAir = true;
         return false;
     }
     ChangeOver(*hosted, successor.Get(), *place - position);
@@ -283,7 +279,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
         const bool isUnreadable = hr == S_FALSE;
         // Its list needn't wait for this, unless it is another film by now.
-        if (isUnreadable && !broken.IsRewritten_I() && !IsUnseen()) file_.lostIn_ = file_.stretch_.load();
+        if (isUnreadable && !broken.IsRewritten_I() && !IsUnseen()) file_.stretch_.Set(&ShownStretch::isLost, true);
         if (SUCCEEDED(hr)) hr = file_.readers_.OpenSuccessor(reader);
         if (SUCCEEDED(hr)) return {reader, refusals > 0, false, isUnreadable};
         if (isUnreadable) return {.isUnreadable = true};
@@ -308,10 +304,8 @@ bool CCoZFile::WatchDog::EndsBefore(const ComPtr<IZPacker_I>& successor, double 
 
 bool CCoZFile::WatchDog::IsBeyondEnd(double place, double direction) {
     if (file_.IsStreamTarget()) return false;
-    const double in = file_.options_->in.Get(), out = file_.options_->out.Get();
-    const double duration = file_.options_->duration.Get();
-    const double end = out > in ? std::min(out, duration) : duration + std::min(out, 0.0);
-    return direction > 0 ? place >= end : place <= in;
+    const FilmRange range = file_.RangeOf(file_.Tree().GetPropsNode("file"));
+    return direction > 0 ? place >= std::min(range.End(), range.duration) : place <= range.in;
 }
 
 // In the lost film's format and range. It has options of its own, so the object keeps its path and length.
@@ -341,7 +335,7 @@ void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, d
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);
-    file_.ChangeReader(NextRequest::Restart, file_.position_ + jump, nullptr, successor);
+    file_.ChangeReader(file_.position_ + jump, nullptr, successor);
     // Clients steer without a turn, and until now that went to the broken one.
     if (file_.rate_ != rate) file_.PassRate();
     if (const std::optional<double> now = PendingPosition(broken); now && now != pending)

@@ -66,11 +66,14 @@ private:
     std::atomic<StreamSignal> signal_{StreamSignal::Good};
 
     // The thread's. Readers are remembered by their links, which keep nothing alive.
-    int64_t lockWait_ = 0;          // ms
-    ComPtr<IZLink_I> reported_;     // the last that was found broken
-    ComPtr<IZLink_I> updated_;      // and that clients know to be replaced
-    ComPtr<IZLink_I> endsOnAir_;    // one that is to end its item as soon as that plays
-    ComPtr<IZLink_I> standIn_;      // see StandsIn
+    int64_t lockWait_ = 0;    // ms
+    struct Broken {           // the last one that was found so
+        ComPtr<IZLink_I> reader{};
+        bool isUpdated = false;    // clients know that it is being replaced
+        bool endsOnAir = false;    // it ends its item as soon as that plays
+    };
+    Broken broken_;
+    ComPtr<IZLink_I> standIn_;    // see StandsIn
     Clock::time_point nextTry_{}, nextFilmTry_{};
     std::string target_;
     ReopenPlaces places_;    // in that target

@@ -319,13 +319,7 @@ HRESULT FileOutput::EndStream(const char16_t* channel, IUnknown* source) {
 
 // Opens the file once more in good time, so that it begins again without a gap.
 void FileOutput::PrepareNextPass() {
-    if (IsStreamTarget() || (!GetOptions().loop.Get() && !fastRewind_)) return;
-    NextRequest request = NextRequest::Restart;
-    if (!nextRequest_.compare_exchange_strong(request, NextRequest::Taken) && request == NextRequest::Switched)
-        nextRequest_.compare_exchange_strong(request, NextRequest::Taken);
-    const bool asked = request == NextRequest::Restart || request == NextRequest::Switched;
-    if (!asked && HasNextReader()) return;
-    if (!PrepareNext(request == NextRequest::Switched) && asked) nextRequest_ = request;
+    if (!IsStreamTarget() && (GetOptions().loop.Get() || fastRewind_) && !HasNextPass()) PrepareNext();
 }
 
 }    // namespace nolvaret

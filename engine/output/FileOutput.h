@@ -24,14 +24,6 @@ public:
 
     // ---- What the object's other parts ask for ----
 
-    // Why a file that plays again should be opened anew before its end.
-    enum class NextRequest : int32_t {
-        None = 0,
-        Restart = 1,     // play begins, or a client wants it ready to begin
-        Switched = 2,    // the other reader has just begun
-        Taken = -1,      // the step has handled the request
-    };
-    void SetNextRequest(NextRequest request) { nextRequest_ = request; }
     // The pseudo option "_fast_rewind_": keeps the file ready to begin again, also without "loop".
     void SetFastRewind(bool on) { fastRewind_ = on; }
     bool TakeFastRewind() { return fastRewind_.exchange(false); }    // true for one caller, which rewinds
@@ -81,9 +73,8 @@ protected:
     virtual bool CanStand(IUnknown* source) = 0;    // a stream, until the turn of its object
     virtual void StampFrameTimecode(Z_TIME* time) = 0;
     virtual bool IsStreamTarget() = 0;    // from a network or another object: can't be opened again
-    virtual bool HasNextReader() = 0;     // the other slot is taken
-    // Has the file opened once more, in the other slot; `anew` also when its reader has this file. False: not now.
-    virtual bool PrepareNext(bool anew) = 0;
+    virtual bool HasNextPass() = 0;       // it stands ready to begin, or something else comes next
+    virtual void PrepareNext() = 0;       // has the file opened once more, in the other slot
 
 private:
     struct Options;
@@ -105,7 +96,6 @@ private:
     void PrepareNextPass();
 
     LazyPart<Options> options_;
-    std::atomic<NextRequest> nextRequest_{NextRequest::None};
     std::atomic<bool> fastRewind_{false};
     std::atomic<bool> isStubBlack_{false};
     CAutoObj<IZFFrame> imageStub_;    // has a lock of its own: the frame lock is held during a whole pause

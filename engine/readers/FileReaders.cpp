@@ -47,9 +47,15 @@ std::u16string FileNameOf(IZPacker_I* reader) {
 
 }    // namespace
 
+bool FileReaders::HasPicture(IUnknown* reader) {
+    std::string frames;
+    return PropsGetAny(reader, "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
+}
+
 void FileReaders::NextIndex() {
+    Hold hold(lock_);
     ++current_;
-    for (SlotState& state : states_) state.start = 0;    // one plays from now on, the other has played
+    for (Place& place : places_) place.open.start = 0;    // one plays from now on, the other has played
 }
 
 bool FileReaders::OtherIsAtStart(const std::string& target) const {
@@ -58,50 +64,47 @@ bool FileReaders::OtherIsAtStart(const std::string& target) const {
 
 std::vector<ComPtr<IZPacker_I>> FileReaders::TakeAll() {
     std::vector<ComPtr<IZPacker_I>> all;
-    for (CAutoObj<IZPacker_I>& slot : slots_) all.push_back(slot.Detach());
-    for (KeptReader& kept : std::exchange(kept_, {})) all.push_back(std::move(kept.reader));
+    for (int32_t index : {0, 1, kIncoming}) all.push_back(TakeFrom(index));
+    for (OpenReader& kept : std::exchange(kept_, {})) all.push_back(std::move(kept.reader));
     all.push_back(successor_.Detach());
     return all;
 }
 
 void FileReaders::ReplaceCurrent(const ComPtr<IZPacker_I>& reader) {
-    if (slots_[PlaceOf(kIncoming)].ReleaseIf(reader)) {
-        states_[current_ & 1].kind = states_[PlaceOf(kIncoming)].kind.load();
-        states_[current_ & 1].content = states_[PlaceOf(kIncoming)].content.load();
-        states_[current_ & 1].files = states_[PlaceOf(kIncoming)].files;
+    Hold hold(lock_);
+    OpenReader &current = PlaceOf(current_).open, &incoming = PlaceOf(kIncoming).open;
+    if (incoming.reader == reader) {
+        incoming.options = current.options;    // the present target's, which it has now
+        current = std::exchange(incoming, {});
+    } else {
+        current.reader = reader;
     }
-    slots_[current_ & 1].Set(reader);
 }
 
 void FileReaders::PutIncoming() {
-    SlotState &from = states_[PlaceOf(kIncoming)], &to = states_[PlaceOf(current_ + 1)];
-    to.kind = from.kind.load();
-    to.start = from.start.load();
-    to.content = from.content.load();
-    to.options = from.options;
-    to.files = from.files;
-    slots_[PlaceOf(current_ + 1)].Set(TakeIncoming());
+    Hold hold(lock_);
+    PlaceOf(current_ + 1).open = std::exchange(PlaceOf(kIncoming).open, {});
 }
 
 void FileReaders::KeepOther(const XMLNodePtr& options) {
-    const SlotState& state = states_[PlaceOf(current_ + 1)];
-    if (state.options != options) return;
-    if (ComPtr<IZPacker_I> reader = slots_[PlaceOf(current_ + 1)].Detach())
-        kept_.push_back({std::move(reader), options, state.kind, state.content, state.files});
+    Hold hold(lock_);
+    OpenReader& other = PlaceOf(current_ + 1).open;
+    if (other.reader && other.options == options) kept_.push_back(std::exchange(other, {}));
 }
 
 ComPtr<IZPacker_I> FileReaders::Kept(const XMLNodePtr& options) const {
-    const auto kept = std::ranges::find(kept_, options, &KeptReader::options);
+    const auto kept = std::ranges::find(kept_, options, &OpenReader::options);
     return kept == kept_.end() ? nullptr : kept->reader;
 }
 
 ComPtr<IZPacker_I> FileReaders::Waiting(const XMLNodePtr& options) const {
-    return states_[PlaceOf(current_ + 1)].options == options ? Other() : Kept(options);
+    const OpenReader other = At(current_ + 1);
+    return other.options == options ? other.reader : Kept(options);
 }
 
-std::vector<ComPtr<IZPacker_I>> FileReaders::TakeKept(const std::function<bool(const KeptReader&)>& isNeeded) {
+std::vector<ComPtr<IZPacker_I>> FileReaders::TakeKept(const std::function<bool(const OpenReader&)>& isNeeded) {
     std::vector<ComPtr<IZPacker_I>> left;
-    std::erase_if(kept_, [&](const KeptReader& kept) {
+    std::erase_if(kept_, [&](const OpenReader& kept) {
         if (isNeeded(kept)) return false;
         left.push_back(kept.reader);
         return true;
@@ -110,25 +113,24 @@ std::vector<ComPtr<IZPacker_I>> FileReaders::TakeKept(const std::function<bool(c
 }
 
 std::array<ComPtr<IZPacker_I>, 2> FileReaders::EmptyOther() {
-    SlotState& state = states_[PlaceOf(current_ + 1)];
-    ++state.request;
-    return {slots_[PlaceOf(current_ + 1)].Detach(), state.opening.Detach()};
+    return {TakeFrom(current_ + 1), TakeOpening(current_ + 1)};
 }
 
 std::array<FileReaders::PlayedFile, 2> FileReaders::PlayedFiles() {
     LockGuard target(targetLock_, "PlayedFiles", [waited = 0]() mutable { return ++waited > kMoment; });
     if (!target) return {};
     auto fileOf = [this](int32_t index) {
-        const ComPtr<IZPacker_I> reader = Slot(index).Get();
-        return PlayedFile{reader, ToUtf8(FileNameOf(reader.Get())), states_[PlaceOf(index)].files};
+        const OpenReader open = At(index);
+        return PlayedFile{open.reader, ToUtf8(FileNameOf(open.reader.Get())), open.files};
     };
     return {fileOf(current_), fileOf(current_ + 1)};
 }
 
 void FileReaders::KeepOldFilm(const FilesOnDisk& old, const FilesOnDisk& now) {
     LockGuard target(targetLock_, "KeepOldFilm");
+    Hold hold(lock_);
     for (int32_t index : {0, 1})
-        if (FilesOnDisk& files = states_[PlaceOf(index)].files; files == old) files = now;
+        if (FilesOnDisk& files = PlaceOf(index).open.files; files == old) files = now;
 }
 
 // ---- Opening ----
@@ -141,8 +143,7 @@ public:
         : readers_(readers),
           owner_(readers.owner_),
           index_(index),
-          slot_(readers.slots_[PlaceOf(index)]),
-          state_(readers.states_[PlaceOf(index)]),
+          place_(readers.PlaceOf(index)),
           how_(how),
           given_(target),
           position_(how.position) {
@@ -178,23 +179,22 @@ private:
     void HandOver(IZPacker_I* reader, Create create, Attempt attempt);
     HRESULT PutToUse(const ComPtr<IZPacker_I>& reader);
     HRESULT FindLoss(IZPacker_I* reader) const;
-    HRESULT Take(IZPacker_I* reader);
+    HRESULT Take(OpenReader* open);
+    void SetKind(Kind kind);
     void LimitPicture();
     XMLNodePtr Root() const { return owner_.Tree().GetPropsNode(); }
 
     FileReaders& readers_;
     FileReadersOwner& owner_;
     const int32_t index_;
-    CAutoObj<IZPacker_I>& slot_;
-    SlotState& state_;
+    Place& place_;
     const How& how_;
     const Target* const given_;
     double position_;
     std::string target_;
     XMLNodePtr options_;
     uint64_t request_ = 0;
-    uint64_t content_ = 0;
-    FilesOnDisk files_;
+    OpenReader fresh_;
 };
 
 HRESULT FileReaders::Opening::Run() {
@@ -216,46 +216,51 @@ std::optional<HRESULT> FileReaders::Opening::Begin(std::array<ComPtr<IZPacker_I>
     target_ = given_ ? given_->path : owner_.TargetPath();
     if (target_.empty()) return E_INVALIDARG;
     options_ = given_ ? given_->options : GetNode(Root(), "file");
-    const auto kept = std::ranges::find(readers_.kept_, options_, &KeptReader::options);
+    const auto kept = std::ranges::find(readers_.kept_, options_, &OpenReader::options);
     const bool isKept = kept != readers_.kept_.end();
     if (!isKept && CanReuse()) return Reuse();
-    request_ = ++state_.request;
-    *before = {slot_.Detach(), state_.opening.Detach()};
+    const bool hasTarget = readers_.At(index_).options == options_;
+    request_ = ++place_.request;
+    *before = {readers_.TakeFrom(index_), place_.opening.Detach()};
     // It has broken: only it knows which picture it was to show next.
-    if (how_.present == Present::GoesOn && position_ >= 0 && state_.options == options_)
+    if (how_.present == Present::GoesOn && position_ >= 0 && hasTarget)
         ReadNextPosition(before->front().Get(), &position_);
     if (!isKept) return std::nullopt;
-    state_.kind = kept->kind;
-    state_.start = 0;
-    state_.content = kept->content;
-    state_.files = std::move(kept->files);
-    state_.options = options_;
-    slot_.Set(std::move(kept->reader));
+    {
+        Hold slots(readers_.lock_);
+        place_.open = std::move(*kept);
+        place_.open.start = 0;
+    }
     readers_.kept_.erase(kept);
     return Reuse();
 }
 
 // Whether the slot's reader has this target already.
 bool FileReaders::Opening::CanReuse() const {
-    return how_.present != Present::IsReplaced && state_.options == options_ && !IsOldPass() &&
-           FileNameOf(slot_.Get().Get()) == ToUtf16(target_);
+    const OpenReader there = readers_.At(index_);
+    return how_.present != Present::IsReplaced && there.options == options_ && !IsOldPass() &&
+           FileNameOf(there.reader.Get()) == ToUtf16(target_);
 }
 
 // The film has been replaced, and the present pass is the first one of the new film.
 bool FileReaders::Opening::IsOldPass() const {
-    return !given_ && index_ > readers_.current_ && state_.files != readers_.states_[PlaceOf(readers_.current_)].files;
+    return !given_ && index_ > readers_.current_ && readers_.At(index_).files != readers_.At(readers_.current_).files;
 }
 
 HRESULT FileReaders::Opening::Reuse() {
-    const ComPtr<IZPacker_I> reader = slot_.Get();
+    OpenReader open = readers_.At(index_);
     const bool goesOn =
-        how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(state_));
-    return goesOn ? S_FALSE : Take(reader.Get());
+        how_.present == Present::GoesOn || (how_.present == Present::GoesOnAtStart && readers_.IsAtStart(open));
+    if (goesOn) return S_FALSE;
+    const HRESULT hr = Take(&open);
+    Hold slots(readers_.lock_);
+    place_.open.start = open.start;
+    return hr;
 }
 
 HRESULT FileReaders::Opening::TryReaders() {
     if (IsObjectUrl(target_)) {
-        state_.kind = Kind::Stream;
+        SetKind(Kind::Stream);
         return TryWithFallback(&Opening::CreateSink, &Opening::CreateDecoder);
     }
     if (IsNoPictureFile(target_)) return FILE_E_BAD_IMAGE;
@@ -264,12 +269,12 @@ HRESULT FileReaders::Opening::TryReaders() {
     const bool hasSound = !ReadOption(options_, target_options::kExternalAudio).empty();
     if (image == ImageKind::None || (image == ImageKind::PictureFile && hasSound) ||
         GetNodeAttribute(options_, "image.force_ffmpeg", false)) {
-        state_.kind = IsStreamUrl(target_) ? Kind::Stream : Kind::File;
+        SetKind(IsStreamUrl(target_) ? Kind::Stream : Kind::File);
         if (WantsFilterGraph(options_, target_))
             return TryWithFallback(&Opening::CreateGraphReader, &Opening::CreateDecoder);
         return TryWithFallback(&Opening::CreateDecoder, &Opening::CreateGraphReader);
     }
-    state_.kind = Kind::Image;
+    SetKind(Kind::Image);
     HRESULT hr = TryReader(&Opening::CreateImage);
     // The decoder knows more kinds of pictures, but no way round a disk that doesn't answer.
     if (SUCCEEDED(hr) || hr == E_ABORT || hr == Z_E_TIMEOUT || !IsDecoderAvailable()) return hr;
@@ -295,15 +300,17 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
     int deaths = 0;
     // A server may die for reasons of its own. What opens ahead of its turn would be lost; a client may try again.
     auto hasDied = [&] { return hr == Z_E_PEER_FAILED && how_.isAhead && ++deaths < kMostDeaths; };
-    auto isOld = [&] { return SUCCEEDED(hr) && !given_ && state_.kind == Kind::File && content_ != readers_.content_; };
+    auto isOld = [&] {
+        return SUCCEEDED(hr) && !given_ && fresh_.kind == Kind::File && fresh_.content != readers_.content_;
+    };
     do {
         if (reader) owner_.CloseReader(reader.Get());
-        content_ = readers_.content_;
+        fresh_.content = readers_.content_;
         const WallTime begin = WallNow();
         if (hr = (this->*create)(&reader); FAILED(hr)) return hr;
         HandOver(reader.Get(), create, attempt);
-        hr = state_.request == request_ ? OpenReader(reader, &state_.opening) : E_ABORT;
-        if (SUCCEEDED(hr)) files_ = StampTarget(reader.Get(), begin);
+        hr = place_.request == request_ ? OpenAt(reader, &place_.opening) : E_ABORT;
+        if (SUCCEEDED(hr)) fresh_.files = StampTarget(reader.Get(), begin);
     } while (hasDied() || isOld());
     if (FAILED(hr) && hr != E_ABORT) ReportAnalyticsEvent("openfailed", FindFileExtension(target_), "Feature");
     if (SUCCEEDED(hr)) hr = PutToUse(reader);
@@ -313,7 +320,7 @@ HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {
 
 // Only now, since their disks have just answered. A companion file whose disk hasn't isn't waited for once more.
 FileReaders::FilesOnDisk FileReaders::Opening::StampTarget(IZPacker_I* reader, WallTime begin) const {
-    if (state_.kind == Kind::Stream) return {};
+    if (fresh_.kind == Kind::Stream) return {};
     FilesOnDisk files{{target_, Stamp(target_, begin)}};
     if (!files[target_]) return {};
     const auto decoder = QueryFor<IZHosted_I>(reader);    // the other readers use none
@@ -358,22 +365,22 @@ void FileReaders::Opening::HandOver(IZPacker_I* reader, Create create, Attempt a
 }
 
 HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
-    auto isTooLate = [this] { return GivesUp() || state_.request != request_; };
+    auto isTooLate = [this] { return GivesUp() || place_.request != request_; };
     LockGuard turn(readers_.targetLock_, "FileReaders::Open", isTooLate);
     if (!turn) return E_ABORT;
     LockGuard hold(owner_.ObjectLock(), "FileReaders::Open", isTooLate);
     if (!hold || isTooLate()) return E_ABORT;
     if (HRESULT hr = FindLoss(reader.Get()); FAILED(hr)) return hr;
-    const HRESULT hr = Take(reader.Get());
+    fresh_.reader = reader;
+    fresh_.options = options_;
+    const HRESULT hr = Take(&fresh_);
     if (FAILED(hr)) return hr;
     // Of other addresses only the reader knows whether they can be opened a second time.
     std::string isNetwork;
     if (SUCCEEDED(PropsGetAny(reader.Get(), "info::network", &isNetwork)) && ParseBoolText(isNetwork))
-        state_.kind = Kind::Stream;
-    slot_.Set(reader);
-    state_.options = options_;
-    state_.content = content_;
-    state_.files = files_;
+        fresh_.kind = Kind::Stream;
+    Hold slots(readers_.lock_);
+    std::swap(place_.open, fresh_);
     return hr;
 }
 
@@ -381,10 +388,11 @@ HRESULT FileReaders::Opening::PutToUse(const ComPtr<IZPacker_I>& reader) {
 HRESULT FileReaders::Opening::FindLoss(IZPacker_I* reader) const {
     if (given_ && how_.files.empty()) return S_OK;    // another target
     for (int32_t index : {0, 1}) {
-        const FilesOnDisk& files = readers_.states_[PlaceOf(index)].files;
-        const auto film = files.find(target_), now = files_.find(target_);
-        const auto old = readers_.Slot(index).Get().As<IZHosted_I>(), fresh = QueryFor<IZHosted_I>(reader);
-        if (!old || film == files.end() || now == files_.end() || film->second != now->second) continue;
+        const OpenReader open = readers_.At(index);
+        const FilesOnDisk& files = open.files;
+        const auto film = files.find(target_), now = fresh_.files.find(target_);
+        const auto old = open.reader.As<IZHosted_I>(), fresh = QueryFor<IZHosted_I>(reader);
+        if (!old || film == files.end() || now == fresh_.files.end() || film->second != now->second) continue;
         for (std::string_view option : target_options::kCompanionFiles) {
             if (!files.contains(GetNodeAttribute(options_, option, "")) || old->CompanionCheck_I(option) != S_OK)
                 continue;
@@ -395,11 +403,18 @@ HRESULT FileReaders::Opening::FindLoss(IZPacker_I* reader) const {
     return S_OK;
 }
 
-HRESULT FileReaders::Opening::Take(IZPacker_I* reader) {
+// From now on, since clients may ask while it opens.
+void FileReaders::Opening::SetKind(Kind kind) {
+    fresh_.kind = kind;
+    Hold slots(readers_.lock_);
+    place_.open.kind = kind;
+}
+
+HRESULT FileReaders::Opening::Take(OpenReader* open) {
     const double preroll = ReadOption(options_, target_options::kPrerollIn);
     const uint64_t start = readers_.start_;    // it may move meanwhile
-    const HRESULT hr = owner_.TakeReader(reader, preroll, position_, options_);
-    state_.start = SUCCEEDED(hr) ? start : 0;
+    const HRESULT hr = owner_.TakeReader(open->reader.Get(), preroll, position_, options_);
+    open->start = SUCCEEDED(hr) ? start : 0;
     return hr;
 }
 
@@ -420,7 +435,7 @@ HRESULT FileReaders::Open(int32_t index, const How& how, const Target* target) {
     });
 }
 
-HRESULT FileReaders::OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place) {
+HRESULT FileReaders::OpenAt(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place) {
     place->Set(reader);
     const HRESULT hr = reader->PackerOpen_I(nullptr);
     return place->ReleaseIf(reader) ? hr : E_ABORT;
@@ -436,26 +451,26 @@ void FileReaders::EndOpening(int32_t index) {
 }
 
 ComPtr<IZPacker_I> FileReaders::TakeOpening(int32_t index) {
-    SlotState& state = states_[PlaceOf(index)];
-    ++state.request;
-    return state.opening.Detach();
+    Place& place = PlaceOf(index);
+    ++place.request;
+    return place.opening.Detach();
 }
 
 std::vector<ComPtr<IZPacker_I>> FileReaders::Playing(bool withOther) const {
     std::vector<ComPtr<IZPacker_I>> all;
-    auto add = [&all](const CAutoObj<IZPacker_I>& place) {
-        if (ComPtr<IZPacker_I> reader = place.Get()) all.push_back(std::move(reader));
+    auto add = [&all](ComPtr<IZPacker_I> reader) {
+        if (reader) all.push_back(std::move(reader));
     };
     std::vector<int32_t> indexes{current_, kIncoming};
     if (withOther) indexes.push_back(current_ + 1);
-    for (int32_t index : indexes) add(Slot(index));
-    for (int32_t index : indexes) add(states_[PlaceOf(index)].opening);
-    add(successor_);
+    for (int32_t index : indexes) add(ReaderAt(index));
+    for (int32_t index : indexes) add(PlaceOf(index).opening.Get());
+    add(successor_.Get());
     return all;
 }
 
 bool FileReaders::HasJustBegun() const {
-    ComPtr<IZPacker_I> reader = states_[PlaceOf(current_)].opening.Get();
+    ComPtr<IZPacker_I> reader = PlaceOf(current_).opening.Get();
     if (!reader) reader = Current();
     if (!reader) return IsOpening();    // it is open, and just getting into its slot
     const auto decoder = reader.As<IZHosted_I>();
@@ -463,7 +478,7 @@ bool FileReaders::HasJustBegun() const {
 }
 
 bool FileReaders::IsUnread() const {
-    const auto decoder = states_[PlaceOf(current_)].opening.Get().As<IZHosted_I>();
+    const auto decoder = PlaceOf(current_).opening.Get().As<IZHosted_I>();
     return decoder && decoder->SignalGet_I() == StreamSignal::Lost;
 }
 

@@ -9,6 +9,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "formats/FormatSlots.h"
@@ -16,6 +17,7 @@
 #include "foundation/RWSynchro.h"
 #include "packer/PackerInterfaces.h"
 #include "platform/system/File.h"
+#include "platform/system/Lock.h"
 #include "proptree/PropertyTree.h"
 
 namespace nolvaret {
@@ -62,21 +64,37 @@ public:
         Image = 1,     // also bars and colours
         Stream = 2,    // from a network or another object: can't be opened a second time
     };
-    Kind GetKind() const { return states_[current_ & 1].kind; }    // of the current reader
 
     // How files lie on their disks, by path. None: it isn't there, or its disk doesn't answer.
     using FilesOnDisk = std::map<std::string, std::optional<FileStamp>>;
+
+    // A reader with what is known of it.
+    struct OpenReader {
+        ComPtr<IZPacker_I> reader{};
+        XMLParse::XMLNodePtr options{};    // its target's, which tell two of one path apart
+        Kind kind = Kind::File;            // known before it is open
+        uint64_t start = 0;                // at whose first frame it waits; 0: it doesn't
+        uint64_t content = 0;              // that it has looked at
+        FilesOnDisk files{};               // that it has opened
+    };
+    Kind GetKind() const {    // of the current reader
+        Hold hold(lock_);
+        return PlaceOf(current_).open.kind;
+    }
 
     // ---- The slots. The reader of the item with number `index` is in slot `index` modulo 2 ----
     int32_t CurrentIndex() const { return current_; }
     void StartIndex() { current_ = 0; }                       // at the object's start
     void NextIndex();                                         // the other reader becomes the current one
     void ReplaceCurrent(const ComPtr<IZPacker_I>& reader);    // the caller holds the old one
-    ComPtr<IZPacker_I> Current() const { return Slot(current_).Get(); }
-    ComPtr<IZPacker_I> TakeCurrent() { return slots_[current_ & 1].Detach(); }    // to be closed
-    ComPtr<IZPacker_I> Other() const { return Slot(current_ + 1).Get(); }
+    ComPtr<IZPacker_I> Current() const { return ReaderAt(current_); }
+    ComPtr<IZPacker_I> TakeCurrent() { return TakeFrom(current_); }    // to be closed
+    ComPtr<IZPacker_I> Other() const { return ReaderAt(current_ + 1); }
     // And hasn't played yet.
-    bool OtherIsAtStart() const { return Other() && IsAtStart(states_[(current_ + 1) & 1]); }
+    bool OtherIsAtStart() const {
+        Hold hold(lock_);
+        return IsAtStart(PlaceOf(current_ + 1).open);
+    }
     // With the next pass of this target; not for another thread's change of the target.
     bool OtherIsAtStart(const std::string& target) const;
     void StartHasMoved() { ++start_; }    // the target's: what is prepared stands elsewhere
@@ -86,8 +104,8 @@ public:
     // ---- Beside them: the reader of a target that takes over as soon as it is open. What waits in the other slot
     // stays there until then ----
     static constexpr int32_t kIncoming = -1;    // an index for Open
-    ComPtr<IZPacker_I> Incoming() const { return Slot(kIncoming).Get(); }
-    ComPtr<IZPacker_I> TakeIncoming() { return slots_[PlaceOf(kIncoming)].Detach(); }    // to be closed
+    ComPtr<IZPacker_I> Incoming() const { return ReaderAt(kIncoming); }
+    ComPtr<IZPacker_I> TakeIncoming() { return TakeFrom(kIncoming); }    // to be closed
     // It gets into the other slot, which was emptied.
     void PutIncoming();
     // Returns what is to be closed: what was there, or was being opened for it.
@@ -95,18 +113,11 @@ public:
 
     // ---- Behind them: what waits stays open while the other slot is needed for what comes before it. Call these with
     // the target lock held ----
-    struct KeptReader {
-        ComPtr<IZPacker_I> reader;
-        XMLParse::XMLNodePtr options;    // its target's
-        Kind kind;
-        uint64_t content;
-        FilesOnDisk files;
-    };
     void KeepOther(const XMLParse::XMLNodePtr& options);    // if it has that target, until it is opened again
     ComPtr<IZPacker_I> Kept(const XMLParse::XMLNodePtr& options) const;
     ComPtr<IZPacker_I> Waiting(const XMLParse::XMLNodePtr& options) const;    // there, or in the other slot
     // Those that aren't needed, to be closed.
-    std::vector<ComPtr<IZPacker_I>> TakeKept(const std::function<bool(const KeptReader&)>& isNeeded);
+    std::vector<ComPtr<IZPacker_I>> TakeKept(const std::function<bool(const OpenReader&)>& isNeeded);
 
     // Its options are as they will stand in the node "file".
     struct Target {
@@ -115,7 +126,10 @@ public:
     };
 
     // The current reader plays this target from now on, which is going to wait.
-    void NameCurrent(const XMLParse::XMLNodePtr& options) { states_[current_ & 1].options = options; }
+    void NameCurrent(const XMLParse::XMLNodePtr& options) {
+        Hold hold(lock_);
+        PlaceOf(current_).open.options = options;
+    }
 
     // What happens to a reader in the slot that has this target already.
     enum class Present {
@@ -137,6 +151,8 @@ public:
     // begun meanwhile, or EndOpenings was called.
     HRESULT Open(int32_t index, const How& how, const Target* target = nullptr);
 
+    static bool HasPicture(IUnknown* reader);    // or needs no time for one
+
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
     // turn is under way, or when the last one has just failed.
     bool PrepareNext(Present present);
@@ -151,7 +167,7 @@ public:
     ComPtr<IZPacker_I> TakeOpening(int32_t index);    // the same, when the caller has closed it
 
     // Opens a reader that is to follow the current one in its slot. The caller puts it there.
-    HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenReader(reader, &successor_); }
+    HRESULT OpenSuccessor(const ComPtr<IZPacker_I>& reader) { return OpenAt(reader, &successor_); }
     // It waits until the current one may give way.
     void KeepSuccessor(const ComPtr<IZPacker_I>& reader) { successor_.Set(reader); }
     ComPtr<IZPacker_I> TakeSuccessor() { return successor_.Detach(); }
@@ -164,7 +180,10 @@ public:
     // The present film has other tracks or sound files from now on. A reader looks at that as it opens, so what is just
     // being opened opens once more.
     void ContentHasChanged() { ++content_; }
-    bool IsOutdated() const { return GetKind() == Kind::File && states_[current_ & 1].content != content_; }
+    bool IsOutdated() const {
+        const OpenReader current = At(current_);
+        return current.kind == Kind::File && current.content != content_;
+    }
 
     // The film that a reader plays with its companion files, as they were when that opened them. No files: it plays
     // something else.
@@ -188,28 +207,34 @@ public:
 private:
     class Opening;
 
-    // What is known of the reader in a slot, and the one that is to get there.
-    struct SlotState {
-        std::atomic<Kind> kind{Kind::File};
-        std::atomic<uint64_t> start{0};      // at whose first frame it waits; 0: it doesn't
+    struct Place {
+        OpenReader open;                     // under the lock; changes with the target lock held too
         std::atomic<uint64_t> request{0};    // the last one to open something; an earlier one comes too late
-        std::atomic<uint64_t> content{0};    // that it has looked at
-        XMLParse::XMLNodePtr options;        // its target's, which tell two of one path apart; under the target lock
-        FilesOnDisk files;                   // that it has opened; the same
-        CAutoObj<IZPacker_I> opening;
+        CAutoObj<IZPacker_I> opening;        // is to get there
     };
-    bool IsAtStart(const SlotState& state) const { return state.start == start_; }
-
-    static size_t PlaceOf(int32_t index) { return index == kIncoming ? 2 : index & 1; }
-    const CAutoObj<IZPacker_I>& Slot(int32_t index) const { return slots_[PlaceOf(index)]; }
+    Place& PlaceOf(int32_t index) { return places_[index == kIncoming ? 2 : index & 1]; }
+    const Place& PlaceOf(int32_t index) const { return places_[index == kIncoming ? 2 : index & 1]; }
+    OpenReader At(int32_t index) const {
+        Hold hold(lock_);
+        return PlaceOf(index).open;
+    }
+    ComPtr<IZPacker_I> ReaderAt(int32_t index) const {
+        Hold hold(lock_);
+        return PlaceOf(index).open.reader;
+    }
+    ComPtr<IZPacker_I> TakeFrom(int32_t index) {
+        Hold hold(lock_);
+        return std::exchange(PlaceOf(index).open.reader, {});
+    }
+    bool IsAtStart(const OpenReader& open) const { return open.reader && open.start == start_; }
     // `place`: where EndOpenings finds it meanwhile.
-    static HRESULT OpenReader(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
+    static HRESULT OpenAt(const ComPtr<IZPacker_I>& reader, CAutoObj<IZPacker_I>* place);
 
     FileReadersOwner& owner_;
     FormatSlots& formats_;
-    std::array<CAutoObj<IZPacker_I>, 3> slots_;
-    std::array<SlotState, 3> states_;
-    std::vector<KeptReader> kept_;    // under the target lock
+    mutable Lock lock_;    // nothing is called or released under it
+    std::array<Place, 3> places_;
+    std::vector<OpenReader> kept_;    // under the target lock
     std::atomic<int32_t> current_{0};
     std::atomic<uint64_t> start_{1};      // raised when it moves
     std::atomic<uint64_t> content_{0};    // raised when it changes

@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <future>
 #include <map>
 #include <regex>
@@ -385,6 +386,20 @@ TEST(FilePlay, AFilmRepeatsAsBeforeWhateverTheNewsOnItsNewsWereTold) {
     }
 }
 
+TEST(FilePlay, NewsThatAListEndsAreNamedAsTheirClientDid) {
+    const std::string news = std::filesystem::relative(OtherClip());
+    TestFile player;
+    ASSERT_EQ(player.Load(ShortClip(), "loop=true"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(10);
+    EXPECT_EQ(player.Load(news, "change_type=break loop=true"), S_OK);
+    EXPECT_EQ(player.object.As<IZOwnFilm_I>()->FilmResume_I(false), S_OK);
+    const std::vector<Record::Entry> told = player.record.Entries();
+    const auto end = std::ranges::find(told, "EOF break", &Record::Entry::event);
+    ASSERT_NE(end, told.end());
+    EXPECT_EQ(end->path, news);
+}
+
 // While another thread closes what interrupted the film before.
 TEST(FilePlay, AFrameCallbackMayInterruptAgainAtOnce) {
     TestFile player;
@@ -442,6 +457,20 @@ TEST(FilePlay, WhatDoesntOpenAtItsTurnIsLeftOut) {
     player.Load(dead.path, "change_type=next_no_cache open_file.max_wait=600000 read_file.max_wait=100");
     player.record.WaitForEvent("EOF stop");
     EXPECT_EQ(player.record.Frames().back().number, 4);
+}
+
+// It is open, and its file may have gone since.
+TEST(FilePlay, WhatIsQueuedBehindAStoppedFilmLeavesThatAlone) {
+    const std::string film = ShortClip() + ".copy.mp4";
+    std::filesystem::copy_file(ShortClip(), film, std::filesystem::copy_options::overwrite_existing);
+    TestFile player;
+    ASSERT_EQ(player.Load(film), S_OK);
+    ASSERT_EQ(player.object->ObjectStart(nullptr), S_OK);
+    std::filesystem::remove(film);
+    EXPECT_EQ(player.Load(OtherClip(), "change_type=next"), S_OK);
+    ASSERT_EQ(player.Play(), S_OK);
+    player.record.WaitForEvent("EOF stop");
+    EXPECT_EQ(Numbers(player.record), Range(0, 49) + Range(0, 29));
 }
 
 TEST(FilePlay, KeepsWhatIsSetWhileATargetOpens) {

@@ -195,24 +195,18 @@ TEST_F(File, ANetworkStreamRunsOnInTimeBehindAShortTurn) {
 TEST_F(File, OpensItselfAgainInTimeForTheNextPass) {
     struct {
         bool loop, fastRewind, hasNext, locked;
-        TestFile::NextRequest request;
         Texts want;
     } const cases[] = {
-        {false, false, false, false, TestFile::NextRequest::Restart, {}},
-        {true, false, true, false, TestFile::NextRequest::None, {}},
-        {true, false, false, false, TestFile::NextRequest::None, {"next"}},
-        {false, true, true, false, TestFile::NextRequest::Restart, {"next"}},
-        {true, false, true, false, TestFile::NextRequest::Switched, {"next anew"}},
-        {true, false, true, true, TestFile::NextRequest::Switched, {"next anew", "next anew"}},    // asks again
+        {false, false, false, false, {}},      {true, false, true, false, {}},
+        {true, false, false, false, {"next"}}, {false, true, true, false, {}},
+        {false, true, false, false, {"next"}}, {true, false, false, true, {"next", "next"}},    // asks again
     };
     for (auto& c : cases) {
         file->tree.Set("loop", c.loop);
         file->SetFastRewind(c.fastRewind);
         file->hasNext = c.hasNext;
         file->targetLocked = c.locked;
-        file->SetNextRequest(c.request);
         reader->Put(StreamFrame(0));
-        file->hasNext = true;
         file->targetLocked = false;
         reader->Put(StreamFrame(1));
         EXPECT_EQ(record.Events(), c.want) << c.loop << c.fastRewind << c.hasNext << c.locked;

@@ -173,10 +173,10 @@ public:
     void StampFrameTimecode(Z_TIME* time) override { time->tcFrame = {10, 0, 0, 0, 0, 0}; }
     bool CanStand(IUnknown*) override { return false; }
     bool IsStreamTarget() override { return false; }
-    bool HasNextReader() override { return hasNext; }
-    bool PrepareNext(bool anew) override {
-        record.Add(anew ? "next anew" : "next");
-        return !targetLocked;
+    bool HasNextPass() override { return hasNext; }
+    void PrepareNext() override {
+        record.Add("next");
+        hasNext = !targetLocked;
     }
 
     std::function<OutPoint(Z_TIME*)> outPoint;
