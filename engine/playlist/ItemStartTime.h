@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "foundation/RefTime.h"
+#include "playlist/History.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -54,19 +55,21 @@ public:
         return {leaderTime_.load(std::memory_order_relaxed), leaderIsSecond_.load(std::memory_order_relaxed)};
     }
 
-    // A client has begun the item ahead of this moment, which counts no more while `count` stays the same: see
-    // PlayControl::MarkBegun. An automatic time moves with others.
-    void UseUp(int64_t moment, uint64_t count) {
-        usedUp_ = moment;
-        usedUpIn_ = count;
+    // A client has begun the item ahead of this time, which counts no more: see PlayControl::MarkBegun. An automatic
+    // one moves with others.
+    void UseUp(int64_t time) {
+        usedUp_ = time;
+        usedUpAt_ = History::Now();
     }
-    bool IsUsedUp(int64_t moment, uint64_t count) const { return usedUp_ == moment && usedUpIn_ == count; }
+    std::optional<History::Moment> UsedUp(int64_t time) const {    // none: it still counts
+        return usedUp_ == time ? std::optional<History::Moment>(usedUpAt_) : std::nullopt;
+    }
     // Its time has come.
-    void Come(uint64_t count) {
+    void Come() {
         usedUp_ = kNoTime;
-        cameIn_ = count;
+        cameAt_ = History::Now();
     }
-    bool HasComeIn(uint64_t count) const { return cameIn_ == count; }
+    History::Moment CameAt() const { return cameAt_; }
 
     // The moment for which the item has begun last: its time that was still to come, or had just passed.
     void BeginFor(int64_t moment) { begunFor_ = moment; }
@@ -87,7 +90,7 @@ private:
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};        // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
     std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
-    std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
+    std::atomic<History::Moment> usedUpAt_{0}, cameAt_{0};
 };
 
 }    // namespace nolvaret

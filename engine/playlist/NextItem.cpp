@@ -357,7 +357,7 @@ void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
     if (!TakesOffAir(stop) && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
     if (!stop) return;
     list_.play.Stop(stop.seconds, !stop.endless);
-    if (!list_.IsPlaying()) list_.play.MarkHalted();
+    if (!list_.IsPlaying()) list_.history.Note(History::Halted);
 }
 
 // Between two items.
@@ -577,19 +577,20 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
 HRESULT NextItem::GoTo(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment begin = History::Now();
     const Passage passage(*this, where.inTurn ? WithoutCommand(list_.items.Current()) : Item(), target);
     Turn turn;
     if (HRESULT hr = TakeTurns(std::move(target), where, &turn); hr != S_OK || !turn.item) return hr;
     const StartedItem& started = turn.item;
     const BreakList::PlayPoint& point = turn.point;
-    const bool goesOn = where.starts && orders == list_.play.Orders();    // a start follows in this step
+    const bool goesOn = where.starts && !list_.history.Has(History::Ordered, begin);    // a start follows in this step
     const bool pauses = !goesOn && NestedList::IsPaused(list_);
     if (const NestedList nested(started.Get()); nested && nested->IsPlaying() && where.inTurn)
         nested->next.PassOverEarly();
 
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(started.Get()));
-    const bool keepsTurns = where.inTurn && keepsTaken_ && !taken_.empty() && takenIn_ == list_.breaks.Moves();
+    const bool keepsTurns =
+        where.inTurn && keepsTaken_ && !taken_.empty() && !list_.history.Has(History::Moved, takenAt_);
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
@@ -717,13 +718,13 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 // list stands on the first of them until it starts. Nothing is started when one of them has moved the list.
 // PLAYLIST_S_WAITS: for a start time.
 HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment begin = History::Now();
     const Item before = list_.items.Current();
     const bool comesNext = list_.items.FindNextPlayable(before, true) == target;
     bool isInTurn = where.inTurn;    // else the target was asked for
     Item missed;
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
-        const bool runs = list_.IsPlaying() || (where.starts && orders == list_.play.Orders());
+        const bool runs = list_.IsPlaying() || (where.starts && !list_.history.Has(History::Ordered, begin));
         Item after;
         comingItem_ = target;
         if (target->IsCommand() && runs) {
@@ -731,12 +732,12 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
         } else {
             if (isInTurn && target->IsPlaylistItem())
                 list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
-            const uint64_t moves = list_.breaks.Moves();
+            const History::Moment started = History::Now();
             const Item behind = FindFollowing(target);
             const bool hasStarted =
                 StartTurn(target, missed ? where.AtStart() : where, missed && target == before, turn);
             // A nested list begins here, and its handlers may have moved this one or taken it out.
-            if (list_.breaks.Moves() != moves || list_.items.Current() != before) {
+            if (list_.history.Has(History::Moved, started) || list_.items.Current() != before) {
                 turn->item = {};
                 list_.starter.DeactivateLater(target);
                 return S_OK;
@@ -782,7 +783,7 @@ bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn
 // A result: the list doesn't go on to what follows the command.
 std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, bool isInTurn, Item* after) {
     list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
-    const uint64_t moves = list_.breaks.Moves();
+    const History::Moment begin = History::Now();
     // A fade out of this list only shows it: the command comes when the list goes on, if it does.
     const bool isDue = !isInTurn || (where.inTurn ? !NestedList::FadesOut(list_) && TakeTurn(command)
                                                   : list_.scheduler.TakeRun(command.Get()));
@@ -806,7 +807,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     if (where.inTurn && IsOutBehind(put ? left : command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
-    if (list_.breaks.Moves() == moves) return {};
+    if (!list_.history.Has(History::Moved, begin)) return {};
     ++vainMoves_;
     return S_OK;
 }
@@ -886,8 +887,7 @@ HRESULT NextItem::GoOnWithCommand(const Item& command) {
 }
 
 bool NextItem::TakeTurn(const Item& command) {
-    const uint64_t moves = list_.breaks.Moves();
-    if (std::exchange(takenIn_, moves) != moves) taken_.clear();
+    if (list_.history.Has(History::Moved, std::exchange(takenAt_, History::Now()))) taken_.clear();
     const int32_t number = command->Record()->Number();
     if (std::ranges::find(taken_, number) != taken_.end() || !list_.scheduler.TakeRun(command.Get())) return false;
     taken_.push_back(number);
@@ -910,7 +910,7 @@ void NextItem::KeepTurns(const Item& from, const Item& to) {
         if (std::ranges::find(taken_, number) != taken_.end()) ahead.push_back(number);
     }
     taken_ = std::move(ahead);
-    takenIn_ = list_.breaks.Moves();
+    takenAt_ = History::Now();
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.
@@ -927,7 +927,7 @@ HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
         ~Way() { now = outer; }
         Leaving& now;
         const Leaving outer;
-    } way(leaving_, {list_.items.Current(), list_.breaks.Moves()});
+    } way(leaving_, {list_.items.Current(), History::Now()});
     BStr name;
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
@@ -944,7 +944,7 @@ std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
 }
 
 bool NextItem::IsLeaving(const Item& item) const {
-    return item && item == leaving_.item && list_.breaks.Moves() == leaving_.moves;
+    return item && item == leaving_.item && !list_.history.Has(History::Moved, leaving_.since);
 }
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
@@ -952,19 +952,19 @@ HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
     const bool isPlaying = list_.IsPlaying();
     // Backwards a place on the border of two items belongs to the first one.
     if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);
-    const auto outer = std::exchange(place_, {place, list_.breaks.Moves()});
+    const auto outer = std::exchange(place_, {place, History::Now()});
     ++running_;
     const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
     --running_;
     place_ = outer;
-    if (isPlaying && !list_.IsPlaying()) list_.play.MarkHalted();
+    if (isPlaying && !list_.IsPlaying()) list_.history.Note(History::Halted);
     return hr;
 }
 
 bool NextItem::RunsCommand() const { return list_.locks.IsInStep() && running_ > 0; }
 
 std::optional<int64_t> NextItem::CommandPlace() const {
-    return RunsCommand() && place_.moves == list_.breaks.Moves() ? place_.time : std::nullopt;
+    return RunsCommand() && !list_.history.Has(History::Moved, place_.since) ? place_.time : std::nullopt;
 }
 
 void NextItem::RemovePlayed(const Item& item) {

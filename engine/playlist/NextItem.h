@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "playlist/History.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/Stretch.h"
 
@@ -169,7 +170,7 @@ private:
     std::atomic<bool> awaitsBefore_{false};    // an item that lies before the current one: the next pass begins with it
     struct Leaving {
         ItemList::Item item{};
-        uint64_t moves = 0;    // BreakPlayer::Moves
+        History::Moment since = 0;
     } leaving_;
     CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
     ItemList::Item putInFront_;                    // by a handler, of what the list was about to play
@@ -178,14 +179,14 @@ private:
     bool goesBehindLast_ = false;
     struct {
         std::optional<int64_t> time{};
-        uint64_t moves = 0;    // BreakPlayer::Moves
+        History::Moment since = 0;
     } place_;
     int vainMoves_ = 0;        // by commands, since the last picture
     uint64_t pictures_ = 0;    // at the last one of them
     // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
     // when it is started while it waits behind them for a start time, or when a handler puts an item in front of them.
     std::vector<int32_t> taken_;
-    uint64_t takenIn_ = 0;                   // BreakPlayer::Moves
+    History::Moment takenAt_ = 0;            // the last of them
     std::atomic<bool> keepsTaken_{false};    // over the next item, too
     std::vector<int32_t> takenBefore_;       // `taken_` until the list came to its current item
 };

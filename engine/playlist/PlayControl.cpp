@@ -42,14 +42,16 @@ bool GetsMoreAtEnd(PlaylistParts& list, const Stretch& ended, const Item& item) 
 
 // ---- As clients ask for it ----
 
-HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    const uint64_t stop = stops_;
+HRESULT PlayControl::SetPlayState_I(double pauseSeconds, Cause cause) {
+    const History::Moment begin = History::Now();
     const bool mayWait = !ListLocks::IsInAnyStep();
-    const std::optional<HRESULT> hr = TryPlayState(pauseSeconds, stop, mayWait);
-    return hr ? *hr : TryPlayState(pauseSeconds, stop, false).value_or(E_FAIL);
+    const std::optional<HRESULT> hr = TryPlayState(pauseSeconds, cause, begin, mayWait);
+    return hr ? *hr : TryPlayState(pauseSeconds, cause, begin, false).value_or(E_FAIL);
 }
 
-std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait) {
+std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause cause, History::Moment begin,
+                                                 bool mayWait) {
+    const auto isOvertaken = [this, begin] { return list_.history.Has(History::Stopped, begin); };
     SuspendWait();
     const Item first = mayWait && !list_.IsPlaying() ? FindFirst() : Item();
     const bool isOpenFeed =
@@ -59,26 +61,26 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     else if (pauseSeconds < 0)
         list_.conductor.EndSilence();
     ApiHold api(list_.locks, "SetPlayState_I");
-    if (stop != stops_) return S_OK;    // it came behind this start
-    if (!api) {                         // the step under way may be waiting for this thread
-        list_.Later({}, [this, pauseSeconds, stop] {
+    if (isOvertaken()) return S_OK;
+    if (!api) {    // the step under way may be waiting for this thread
+        list_.Later({}, [this, pauseSeconds, cause, isOvertaken] {
             ApiHold later(list_.locks, "SetPlayState_I");
-            if (stop == stops_ && list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);
+            if (!isOvertaken() && list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds, cause);
         });
         return S_OK;
     }
     SuspendWait();    // one that the step before this has begun
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (list_.IsPlaying()) {
-        ChangePlaying(pauseSeconds);
+        ChangePlaying(pauseSeconds, cause);
         return S_OK;
     }
     const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : awaited_.Get();
-    if (endNews_ == EndNews::Told) ForgetBegun();    // it starts anew
+    if (list_.history.HasEnded()) list_.history.Note(History::Left);    // it starts anew
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
         if (FAILED(hr) && hr != E_ABORT) return hr;
-        if (stop != stops_ || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
+        if (isOvertaken() || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
     }
     if (isOpenFeed && list_.starter.ReadinessOf(first) == Readiness::Missing) {
         awaited_ = awaited;
@@ -108,13 +110,14 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
         if (const HRESULT hr = list_.position.PlaylistPosSet_I(first->Identity(), 0); FAILED(hr)) return hr;
     }
     if (WaitsBehindCurrent()) {
-        const uint64_t orders = orders_;
+        const History::Moment before = History::Now();
         const HRESULT hr = list_.next.GoOnBehindWait(awaited);
+        const bool isOrdered = list_.history.Has(History::Ordered, before);
         if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();    // only that time starts the list now
         if (hr == PLAYLIST_S_WAITS) return S_OK;
-        const bool wasTold = orders != orders_ && endNews_ == EndNews::Told;    // by an entry `pause` on the way
+        const bool wasTold = isOrdered && list_.history.HasEnded();    // by an entry `pause` on the way
         if (hr == PLAYLIST_E_END && !wasTold) ListEnded();
-        if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
+        if (FAILED(hr) || isOrdered) return hr == PLAYLIST_E_END ? S_OK : hr;
         end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
         if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
     }
@@ -134,8 +137,8 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
             ~Starting() { play.starts_ = play.keepsWaitInside_ = false; }
         } starting{*this};
         starts_ = true;
-        keepsWaitInside_ = goesOn_ || pauseSeconds >= 0;
-        return PlaylistStart(pauseSeconds);
+        keepsWaitInside_ = cause == Cause::StopOver || pauseSeconds >= 0;
+        return PlaylistStart(pauseSeconds, cause);
     }();
     if (SUCCEEDED(hr)) {
         if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
@@ -153,13 +156,6 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
-HRESULT PlayControl::StartAtTime() {
-    startsAtTime_ = true;
-    const HRESULT hr = SetPlayState_I(-1);
-    startsAtTime_ = false;
-    return hr;
-}
-
 void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     if (list_.IsPlaying()) list_.conductor.EndSilence();
     ApiHold api(list_.locks, "GoOnWithOuter");
@@ -168,10 +164,8 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     if (atTime && PauseLeft() > 0) return;    // it begins with that
     if (keepsWait && FindAwaited()) return;
     SuspendWait();
-    ++orders_;
-    const bool outer = std::exchange(startsAtTime_, atTime);
-    ChangePlaying(-1, keepsWait);
-    startsAtTime_ = outer;
+    list_.history.Note(History::Ordered);
+    ChangePlaying(-1, atTime ? Cause::StartTime : Cause::Client, keepsWait);
 }
 
 bool PlayControl::HasEndedOffAir(const Item& item) const {
@@ -181,11 +175,10 @@ bool PlayControl::HasEndedOffAir(const Item& item) const {
 
 // Before the start of a closed list. If that takes long the background comes on air meanwhile.
 void PlayControl::OpenFirst() {
-    const uint64_t stop = stops_;
     ++openingFirst_;
-    list_.Later(kBackgroundDelay, [this, stop] {
-        if (openingFirst_ > 0 && stop == stops_ && list_.owner.ListState() == eZS_Closed)
-            QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
+    list_.Later(kBackgroundDelay, [this, begin = History::Now()] {
+        const bool isOver = openingFirst_ == 0 || list_.history.Has(History::Stopped, begin);
+        if (!isOver && list_.owner.ListState() == eZS_Closed) QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
@@ -253,7 +246,7 @@ Item PlayControl::FindPutBefore(const Item& awaited) const {
     return film ? first : Item();
 }
 
-void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
+void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWaitInside) {
     const eZState before = list_.owner.ListState();
     // An entry `pause` that the operator steps over: his pause goes on, and no further.
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
@@ -274,7 +267,7 @@ void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
-        EndItsPause(playing, startsAtTime_, keepsWaitInside);
+        EndItsPause(playing, cause == Cause::StartTime, keepsWaitInside);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
     if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air
@@ -287,14 +280,15 @@ void PlayControl::SetRunState(double pauseSeconds) {
         silent_ = covered_ = nullptr;
         isShortStop_ = false;
     }
-    // Another picture would be the last one, and end once more. A client who pauses a list that waits there ends no
-    // wait.
-    if (pauses && (leavesPause_ || (end_ == End::Paused && FindSuspended())))
+    // Only a client who pauses a list that pauses already steps to another picture. At an end that would be the last
+    // one, and end once more: a list that waits there waits on.
+    const bool steps = list_.owner.ListState() == eZS_Paused && !(end_ == End::Paused && FindSuspended());
+    if (pauses && !steps)
         list_.owner.Output().PauseOn_I(pauseSeconds);
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
-    endNews_ = EndNews::Due;
+    list_.history.Note(History::Played);
     list_.titles.FollowPause();    // at once: theirs may be over before the next review
 }
 
@@ -302,22 +296,25 @@ double PlayControl::PauseLeft() const {
     return list_.owner.ListState() == eZS_Paused ? list_.owner.Output().GetPauseRemaining() : -1;
 }
 
-uint64_t PlayControl::EndStarts() {
-    const uint64_t stop = ++stops_;
+History::Moment PlayControl::EndStarts() {
+    const History::Moment stop = list_.history.Note(History::Stopped);
     list_.starter.EndWaits();
     return stop;
 }
 
+History::Moment PlayControl::Stops() const { return list_.history.Last(History::Stopped); }
+
 void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();
-    ForgetBegun();
+    list_.history.Note(History::Left);
     silent_ = covered_ = nullptr;
-    const uint64_t stop = inTurn ? ++stops_ : EndStarts();    // a client may be sending the list on
+    // In its turn: a client may be sending the list on.
+    const History::Moment stop = inTurn ? list_.history.Note(History::Stopped) : EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     SuspendWait();    // one that the step before this has begun
     // Behind the end it would start the list anew.
-    if (endNews_ != EndNews::Due && !FindAwaited()) seconds = 0;
+    if (!list_.history.HasPlayed() && !FindAwaited()) seconds = 0;
     const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
@@ -327,7 +324,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
         Pause(pause == 0 ? 0 : seconds + std::max(pause, 0.0));
         return TellStop(seconds, hasPlayed);
     }
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
     if (list_.IsPlaying()) resumes_ = Stretch(inTurn ? Item() : WithoutCommand(list_.items.Current()));
     pauseBehindStop_ = pause;
@@ -362,27 +359,28 @@ void PlayControl::StopOnAir() {
 }
 
 // Counts by the clock while no frames of a background do.
-void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
+void PlayControl::WatchTimedStop(double seconds, History::Moment stop) {
     const double before = list_.owner.Output().TimedStopGet_I();
     const auto delay = std::chrono::milliseconds(std::lround(std::min(seconds, kLongestTimer) * 1000));
     list_.Later(delay, [this, before, stop] {
         const double left = list_.owner.Output().TimedStopGet_I();
-        if (stop != stops_ || list_.owner.ListState() != eZS_Stopped || left <= 0) return;
+        const bool isOver = list_.history.Has(History::Stopped, stop) || list_.owner.ListState() != eZS_Stopped;
+        if (isOver || left <= 0) return;
         if (list_.items.Background() && left < before) return WatchTimedStop(left + kLongestFrame, stop);
         if (list_.owner.Output().TimedStopEnd_I()) GoOnAfterStop();
     });
 }
 
 void PlayControl::GoOnAfterStop() {
-    const uint64_t stop = stops_;
+    const auto isOvertaken = [this, begin = History::Now()] { return list_.history.Has(History::Stopped, begin); };
     if (list_.starter.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
-        return list_.Later(kLookAgain, [this, stop] {
-            if (stop == stops_ && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
+        return list_.Later(kLookAgain, [this, isOvertaken] {
+            if (!isOvertaken() && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
     }
-    const auto goOnLater = [this, stop] {
-        list_.Later({}, [this, stop] {
-            if (stop == stops_) GoOnAfterStop();
+    const auto goOnLater = [this, isOvertaken] {
+        list_.Later({}, [this, isOvertaken] {
+            if (!isOvertaken()) GoOnAfterStop();
         });
     };
     const Item first = FindFirst();
@@ -391,21 +389,19 @@ void PlayControl::GoOnAfterStop() {
     list_.starter.OpenForList(first);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return goOnLater();
-    if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    if (isOvertaken() || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
     list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
     const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
     if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
-    goesOn_ = true;
-    SetPlayState_I(early ? 0 : pauseBehindStop_);
-    goesOn_ = false;
+    SetPlayState_I(early ? 0 : pauseBehindStop_, Cause::StopOver);
     if (FindEarly()) WaitOn(early);
 }
 
 // An edit may have put another item into the place of what the list had come to, or given that a start time.
 void PlayControl::ReviewBehindStop() {
-    if (endNews_ != EndNews::Due || FindAwaited() || WaitsBehindCurrent()) return;
+    if (!list_.history.HasPlayed() || FindAwaited() || WaitsBehindCurrent()) return;
     const Item before = list_.items.Current(), first = list_.position.FindFirst();
     if (!first || first->IsCommand() || resumes_.IsOf(first) || HasBegun(first) || !list_.next.IsEarly(first)) return;
     if (first != before) {
@@ -463,7 +459,7 @@ bool PlayControl::StandsBefore(IUnknown* source) const {
 }
 
 void PlayControl::Pause(double seconds) {
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (list_.owner.ListState() == eZS_Paused)
         list_.owner.Output().PauseOn_I(seconds);
     else
@@ -522,7 +518,7 @@ void PlayControl::WaitOn(const Item& item) {
 
 void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
-    item->StartTime().UseUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
+    item->StartTime().UseUp(list_.scheduler.StartMoment(item.Get()));
     const NestedList nested(item);
     if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
         nested->play.MarkBegun(first);
@@ -530,19 +526,22 @@ void PlayControl::MarkBegun(const Item& item) {
 
 bool PlayControl::TakeBegun(const Item& item) {
     const bool hasBegun = HasBegun(item);
-    item->StartTime().Come(Forgotten());
+    item->StartTime().Come();
     return hasBegun;
 }
 
 bool PlayControl::HasBegun(const Item& item) const {
-    return item->StartTime().IsUsedUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
+    const std::optional<History::Moment> begun = item->StartTime().UsedUp(list_.scheduler.StartMoment(item.Get()));
+    return begun && !IsLeftSince(*begun);
 }
 
 // A nested list closes behind its turn, so what happens to the lists around it counts there too.
-uint64_t PlayControl::Forgotten() const {
+bool PlayControl::IsLeftSince(History::Moment moment) const {
     const NestedList outer = NestedList::Around(list_);
-    return forgotten_ + (outer ? outer->play.Forgotten() : 0);
+    return list_.history.Has(History::Left, moment) || (outer && outer->play.IsLeftSince(moment));
 }
+
+bool PlayControl::HasStayedSince(const Item& item) const { return !IsLeftSince(item->StartTime().CameAt()); }
 
 bool PlayControl::IsToCome(const Item& awaited) const {
     return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) && !awaited->IsEmptyPlaylistItem();
@@ -626,15 +625,13 @@ HRESULT PlayControl::GoOnWithCommand(const Item& command) {
     }
     const bool wasPaused = list_.owner.ListState() == eZS_Paused;
     if (wasPaused) list_.owner.SetListState(eZS_Running);    // or an entry `pause` would take the wait for a client's
-    const uint64_t orders = orders_;
-    const bool outer = std::exchange(leavesPause_, wasPaused);
+    const History::Moment begin = History::Now();
     const HRESULT hr = list_.next.GoOnWithCommand(command);
-    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) {
         ListEnded();
         return S_OK;
     }
-    if (FAILED(hr) || orders != orders_) return hr;    // it has paused or stopped the list
+    if (FAILED(hr) || list_.history.Has(History::Ordered, begin)) return hr;    // it has paused or stopped the list
     if (!wasPaused) return SetPlayState_I(-1);
     SetRunState(-1);
     list_.FireEvent("start", FormatFixed(-1, 3));
@@ -672,20 +669,18 @@ bool PlayControl::IsHeldUp() const {
 
 // The thread that asks sends the pictures of the pause, so another one waits.
 bool PlayControl::IsNextOpening() {
-    const uint64_t pause = orders_;
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
     if (list_.starter.IsBeingMovedAtEnd()) return true;
-    if (opensNextIn_ != pause) {
+    if (!nextOpening_ || list_.history.Has(History::Ordered, nextOpening_->begin)) {    // it is another pause
         if (!list_.starter.MustOpenNext()) return false;
-        list_.Later({}, [this, pause] {
-            list_.starter.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
-            uint64_t latest = hasWaitedIn_;    // a later pause may have waited already
-            while (latest < pause && !hasWaitedIn_.compare_exchange_weak(latest, pause)) {
-            }
+        nextOpening_ = std::make_shared<NextOpening>();
+        list_.Later({}, [this, opening = nextOpening_] {
+            list_.starter.WaitForNext(
+                [&] { return list_.history.Has(History::Ordered, opening->begin) || !StandsAtEnd(); });
+            opening->isOver = true;
         });
-        opensNextIn_ = pause;
     }
-    return hasWaitedIn_ < pause;
+    return !nextOpening_->isOver;
 }
 
 bool PlayControl::IsSilentBehind(IUnknown* source) const {
@@ -710,9 +705,7 @@ HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }
-    const bool outer = std::exchange(leavesPause_, true);
     const HRESULT hr = list_.next.MoveOn(false, awaited);
-    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) ListEnded();
     return hr;
 }
@@ -722,7 +715,7 @@ void PlayControl::ListEnded() {
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
-    endNews_ = EndNews::Told;
+    list_.history.Note(History::Ended);
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
     if (list_.starter.HasPendingFailureEvents())
@@ -740,8 +733,10 @@ void PlayControl::ListEnded() {
 // list begins with is opened before the step, which would hold up all clients' calls as long as its disk doesn't
 // answer.
 void PlayControl::RewindSoon() {
-    auto rewind = [this, end = ++endCount_] {
-        auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
+    auto rewind = [this, end = History::Now()] {
+        auto isOver = [&] {
+            return list_.history.Has(History::Ended, end) || !MustRewind() || list_.owner.ListState() != eZS_Stopped;
+        };
         // Its last film may be needed for a fade, or get another one behind it.
         const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
         if (!isOver() && isNeeded) return RewindSoon();
@@ -808,6 +803,11 @@ bool PlayControl::StandsAtBeginning() const {
     return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || (end_ == End::Rewound && !MustRewind()));
 }
 
+void PlayControl::MarkBeginning() {
+    end_ = End::Begins;
+    list_.history.Note(History::Filled);
+}
+
 void PlayControl::ReviewBeginning() {
     if (!StandsAtBeginning()) return;
     ApiHold api(list_.locks, "ReviewBeginning");
@@ -826,7 +826,7 @@ void PlayControl::RewindOtherWay() {
     // At its time it begins where it does in this direction. On air its news wait in front of it, see TurnNews.
     const Item awaited = FindAwaited();
     if (awaited && !(awaited == current && awaited->InterruptedAt())) isSought_ = true;
-    if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
+    if (current && !list_.IsPlaying() && list_.history.IsHalted()) GoBackBeforeHalt(current);
 }
 
 void PlayControl::GoBackFromEnd() {
@@ -838,7 +838,7 @@ void PlayControl::GoBackFromEnd() {
         return;
     }
     end_ = End::None;
-    endNews_ = EndNews::Due;
+    list_.history.Note(History::Played);
     list_.owner.SetListState(eZS_Running);
     last->ItemFilePlayStart();
     list_.switcher.Reconnect(last);
@@ -921,13 +921,13 @@ void PlayControl::ReturnToMissed() {
 
 // ---- On air and off ----
 
-HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
+HRESULT PlayControl::PlaylistStart(double pauseSeconds, Cause cause) {
     const Item chosen = list_.items.Current();
     list_.position.GoToFirst();
     SetRunState(pauseSeconds);
     if (!list_.items.Current()) return PLAYLIST_E_NO_CURRENT;
     StartedItem started;
-    if (const HRESULT hr = StartFirst(&started); hr != S_OK) return hr;
+    if (const HRESULT hr = StartFirst(cause, &started); hr != S_OK) return hr;
     if (chosen && chosen != started.Get())
         list_.next.SettleNext(chosen);
     else
@@ -936,25 +936,25 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     list_.breaks.Prepare();
     const Item first = list_.items.Current();    // a break may have moved the list
     if (!first || !list_.IsPlaying()) return S_FALSE;
-    if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
+    if (HRESULT hr = PutFirstOnAir(first, cause); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
 }
 
 // What the list stands on, or else the first item behind it that can be started. Commands on the way are executed, up
 // to one that moves or stops the list.
-HRESULT PlayControl::StartFirst(StartedItem* started) {
+HRESULT PlayControl::StartFirst(Cause cause, StartedItem* started) {
     using From = ItemStarter::From;
     Item item = list_.items.Current();
     std::vector<Item> missing;
     From from = From::WhereItIs;
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         if (list_.items.IndexOf(item) < 0) return PLAYLIST_E_NOT_IN_LIST;
-        const uint64_t moves = list_.breaks.Moves();
+        const History::Moment begin = History::Now();
         Item after;
         if (item->IsCommand() && list_.IsPlaying()) {
             StandAt(item);
-            after = list_.next.ExecuteFirst(item, goesOn_);
+            after = list_.next.ExecuteFirst(item, cause == Cause::StopOver);
             if (!after && Waits()) return S_FALSE;
         } else {
             const Item before = list_.items.Current();
@@ -970,7 +970,7 @@ HRESULT PlayControl::StartFirst(StartedItem* started) {
         }
         if (!after || after == item) break;
         item = after;
-        from = list_.breaks.Moves() == moves ? From::Start : From::WhereItIs;
+        from = list_.history.Has(History::Moved, begin) ? From::WhereItIs : From::Start;
     }
     if (missing.empty()) return PLAYLIST_E_END;
     StandAt(missing.front());
@@ -993,13 +993,13 @@ bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
     });
 }
 
-HRESULT PlayControl::PutFirstOnAir(const Item& item) {
+HRESULT PlayControl::PutFirstOnAir(const Item& item, Cause cause) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
     const bool hasPaused = std::exchange(pausedOn_, Stretch()) == Stretch(item);
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
-    if (!startsAtTime_ && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
+    if (cause != Cause::StartTime && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
     if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
     starts_ = false;
