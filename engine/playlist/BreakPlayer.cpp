@@ -298,6 +298,7 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
     if (const Item left = list_.GetPlayingItem(); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
     if (list_.owner.ListState() == eZS_Running) list_.scheduledStarts.TakeStart(item);
+    if (!list_.items.LiesAhead(item)) list_.history.Note(History::Began);
     MoveTo(item, point);
     if (!point.item) {
         const ItemStarter::Entry entry(list_.starter, item);    // the commands there act on it

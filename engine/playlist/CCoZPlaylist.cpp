@@ -323,10 +323,8 @@ std::string CCoZPlaylist::FilmName_I() {
 }
 
 HRESULT CCoZPlaylist::FilePlayStart() {
-    return ComCall([&] {
-        list_.next.LetTurnsLapse();
-        return list_.play.SetPlayState_I(-1);
-    });
+    list_.history.Note(History::Started);
+    return ComCall([&] { return list_.play.SetPlayState_I(-1); });
 }
 
 HRESULT CCoZPlaylist::FilePlayPause(double seconds) {

@@ -16,7 +16,9 @@ class History {
 public:
     enum Event {
         Moved,       // an item begins, or a position in one
+        Began,       // another pass: the list has gone back, or a client has sent it somewhere
         Switched,    // something else is about to come on air
+        Started,     // by a client
         Ordered,     // to run, to pause or to stop: in the step that does it
         Stopped,     // or closed: before that step, so that a start which waits for a film gives up
         Halted,      // an entry has stopped it
@@ -29,10 +31,10 @@ public:
 
     // All lists share the moments: what happens to the list around a nested one counts there too.
     using Moment = uint64_t;
-    static Moment Now() { return now_; }
+    static Moment Now() { return ++now_; }    // no two are the same
 
     Moment Note(Event event) {
-        const Moment moment = ++now_;
+        const Moment moment = Now();
         Moment last = last_[event];    // another thread may have noted a later one
         while (last < moment && !last_[event].compare_exchange_weak(last, moment)) {
         }

@@ -55,25 +55,26 @@ public:
         return {leaderTime_.load(std::memory_order_relaxed), leaderIsSecond_.load(std::memory_order_relaxed)};
     }
 
-    // A client has begun the item ahead of this time, which counts no more: see PlayControl::MarkBegun. An automatic
-    // one moves with others.
+    // The time for which the item has begun last: its own that was still to come, or had just passed.
+    void BeginFor(int64_t time) {
+        if (begunFor_.exchange(time) != time) usedUpAt_ = 0;
+    }
+    bool HasBegunAheadOf(int64_t time) const { return begunFor_ >= time; }
+    // A client has begun it ahead of that time, which counts no more: see PlayControl::MarkBegun. An automatic one
+    // moves with others.
     void UseUp(int64_t time) {
-        usedUp_ = time;
+        BeginFor(time);
         usedUpAt_ = History::Now();
     }
     std::optional<History::Moment> UsedUp(int64_t time) const {    // none: it still counts
-        return usedUp_ == time ? std::optional<History::Moment>(usedUpAt_) : std::nullopt;
+        return begunFor_ == time && usedUpAt_ > 0 ? std::optional<History::Moment>(usedUpAt_) : std::nullopt;
     }
-    // Its time has come.
+    // That time has come.
     void Come() {
-        usedUp_ = kNoTime;
+        usedUpAt_ = 0;
         cameAt_ = History::Now();
     }
     History::Moment CameAt() const { return cameAt_; }
-
-    // The moment for which the item has begun last: its time that was still to come, or had just passed.
-    void BeginFor(int64_t moment) { begunFor_ = moment; }
-    bool HasBegunAheadOf(int64_t moment) const { return begunFor_ >= moment; }
 
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
@@ -89,7 +90,7 @@ private:
     std::atomic<bool> isByZone_{false};                            // a client has said which
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};        // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
-    std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
+    std::atomic<int64_t> begunFor_{kNoTime};
     std::atomic<History::Moment> usedUpAt_{0}, cameAt_{0};
 };
 

@@ -88,6 +88,12 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
     }
 
     list_.owner.Output().TimedStopSet_I(0);
+    if (const std::optional<HRESULT> result = GoToStart(pauseSeconds, awaited)) return result;
+    return StartStopped(pauseSeconds, cause, awaited);
+}
+
+// From where the list stands to what it starts with. A result: nothing starts now.
+std::optional<HRESULT> PlayControl::GoToStart(double pauseSeconds, const Item& awaited) {
     list_.next.GoOnBehindFade(true);
     RewindAfterEnd();
     ReturnToMissed();
@@ -103,24 +109,24 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
     if (StandsOnAwaited(awaited)) {
         AwaitStart(awaited);    // unless the list leaves it now
         const Item first = FindPutBefore(awaited);
-        if (!first) {
-            if (pauseSeconds == 0) SuspendWait();
-            return S_OK;
-        }
+        if (!first && pauseSeconds == 0) SuspendWait();
+        if (!first) return S_OK;
         if (const HRESULT hr = list_.position.PlaylistPosSet_I(first->Identity(), 0); FAILED(hr)) return hr;
     }
-    if (WaitsBehindCurrent()) {
-        const History::Moment before = History::Now();
-        const HRESULT hr = list_.next.GoOnBehindWait(awaited);
-        const bool isOrdered = list_.history.Has(History::Ordered, before);
-        if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();    // only that time starts the list now
-        if (hr == PLAYLIST_S_WAITS) return S_OK;
-        const bool wasTold = isOrdered && list_.history.HasEnded();    // by an entry `pause` on the way
-        if (hr == PLAYLIST_E_END && !wasTold) ListEnded();
-        if (FAILED(hr) || isOrdered) return hr == PLAYLIST_E_END ? S_OK : hr;
-        end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
-        if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
-    }
+    if (!WaitsBehindCurrent()) return std::nullopt;
+    const History::Moment begin = History::Now();
+    const HRESULT hr = list_.next.GoOnBehindWait(awaited);
+    const bool isOrdered = list_.history.Has(History::Ordered, begin);    // by an entry `pause` on the way
+    if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();       // only that time starts the list now
+    if (hr == PLAYLIST_S_WAITS) return S_OK;
+    if (hr == PLAYLIST_E_END && !(isOrdered && list_.history.HasEnded())) ListEnded();
+    if (FAILED(hr) || isOrdered) return hr == PLAYLIST_E_END ? S_OK : hr;
+    end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
+    if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
+    return std::nullopt;
+}
+
+HRESULT PlayControl::StartStopped(double pauseSeconds, Cause cause, const Item& awaited) {
     if (const Item first = HasNeverPlayed() ? list_.position.FindFirst() : Item();
         first && first != list_.items.Current()) {
         list_.items.SetCurrent(first);
@@ -132,12 +138,11 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
     if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = [&] {
-        const struct Starting {
-            PlayControl& play;
-            ~Starting() { play.starts_ = play.keepsWaitInside_ = false; }
-        } starting{*this};
-        starts_ = true;
-        keepsWaitInside_ = cause == Cause::StopOver || pauseSeconds >= 0;
+        const struct Scope {
+            std::atomic<Starting>& starting;
+            ~Scope() { starting = Starting::No; }
+        } scope{starting_};
+        starting_ = cause == Cause::StopOver || pauseSeconds >= 0 ? Starting::KeepsWaits : Starting::Plainly;
         return PlaylistStart(pauseSeconds, cause);
     }();
     if (SUCCEEDED(hr)) {
@@ -168,9 +173,13 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     ChangePlaying(-1, atTime ? Cause::StartTime : Cause::Client, keepsWait);
 }
 
+// It plays on behind a stop until this list starts again.
 bool PlayControl::HasEndedOffAir(const Item& item) const {
-    eZState state = eZS_Running;
-    return stoppedIn_ == Stretch(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state == eZS_Stopped;
+    const NestedList nested(item);
+    const History::Moment came = list_.history.Last(History::Moved);    // to this item
+    return nested && nested->owner.ListState() == eZS_Stopped && nested->play.end_ != End::None &&
+           nested->history.HasEnded() && nested->history.Has(History::Ended, came) &&
+           list_.history.Has(History::Stopped, came);
 }
 
 // Before the start of a closed list. If that takes long the background comes on air meanwhile.
@@ -193,7 +202,7 @@ Item PlayControl::FindNextStart() const {
     ListHold hold(list_.locks, LockMode::Read, "FindNextStart");
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
-        if (MustRewind()) return list_.position.FindBeginning();
+        if (WillRewind()) return list_.position.FindBeginning();
         const Item missed = missed_.Get();
         const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
@@ -219,31 +228,22 @@ bool PlayControl::WaitsBehindCurrent() const {
     if (end_ != End::Stopped) return end_ == End::Waits && ended_.IsOf(current);
     if (EndedBehind() != current) return true;
     return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
-           list_.next.HasFilmBehind(current);
+           list_.next.HasFilmBehind(current, false);
 }
 
 // Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.
 bool PlayControl::StandsOnAwaited(const Item& awaited) const {
     return awaited && awaited == list_.items.Current() && list_.items.Background() && !list_.IsPlaying() &&
-           !isSought_ && !WaitsBehindCurrent() && list_.next.IsHiddenUntilStart(awaited);
+           !isSought_ && !WaitsBehindCurrent() && list_.next.IsEarly(awaited) &&
+           ShowsOther(list_.next.FindWait(awaited).rule);
 }
 
-// What can play since then between the film that has ended and this item, with the new commands in front of it.
+// A film has come in front of this item since the one before it ended. What plays first then.
 Item PlayControl::FindPutBefore(const Item& awaited) const {
-    const auto& items = list_.items.Items();
-    const auto ended = std::ranges::find_if(items, [this](const Item& item) { return ended_.IsOf(item); });
-    Item first, film;
-    for (Item entry = ended != items.end() ? *ended : Item(); entry != awaited;) {
-        entry = entry ? list_.items.FindNextPlayable(entry, false) : Item();
-        if (!entry || (entry->IsCommand() && list_.position.GoalOf(entry))) return nullptr;
-        if (ended_.IsOf(entry)) {    // another item that shares the film's object
-            first = film = nullptr;
-        } else if (!film && entry != awaited) {
-            if (list_.next.CanPlayNow(entry)) film = entry;
-            if (!first && (film || (entry->IsCommand() && !list_.next.HasHadTurn(entry)))) first = entry;
-        }
-    }
-    return film ? first : Item();
+    const std::vector<Item> before = list_.items.EntriesUpTo(list_.items.IndexOf(awaited));
+    const auto ended = std::ranges::find_if(
+        before, [&](const Item& item) { return item != awaited && ended_.IsOf(item); });    // they may share an object
+    return ended != before.end() ? list_.next.FindInFront(*ended, awaited, true) : Item();
 }
 
 void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWaitInside) {
@@ -270,7 +270,7 @@ void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWait
         EndItsPause(playing, cause == Cause::StartTime, keepsWaitInside);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
-    if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air
+    if (now == before || (now == eZS_Paused && IsStarting())) return;    // the start tells it when it is on air
     list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
 }
 
@@ -393,7 +393,7 @@ void PlayControl::GoOnAfterStop() {
     list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
     const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
-    if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
+    if (awaited && ShowsOther(list_.next.FindWait(awaited).Now())) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
     SetPlayState_I(early ? 0 : pauseBehindStop_, Cause::StopOver);
     if (FindEarly()) WaitOn(early);
@@ -470,7 +470,7 @@ void PlayControl::PauseAtStart(double seconds) {
     StandOnFirstPicture();
     const bool pauses = list_.owner.ListState() == eZS_Paused;
     if (pauses && list_.owner.Output().GetPauseRemaining() == 0) return;
-    if (starts_ && !pauses)
+    if (IsStarting() && !pauses)
         SetRunState(seconds);
     else
         Pause(seconds);
@@ -552,7 +552,8 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
     if (!hold || !IsToCome(awaited)) return true;
     if (awaited->IsCommand() && list_.scheduler.IsDue(awaited.Get())) return false;    // the clock goes on with it
-    return list_.next.UntilStart(awaited) <= 0 || list_.next.MayPassOver(awaited);
+    const Wait wait = list_.next.FindWait(awaited);
+    return wait.left <= 0 || (wait.Now() == WaitRule::Skip && list_.next.FindUnscheduled(awaited));
 }
 
 // The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What
@@ -735,7 +736,7 @@ void PlayControl::ListEnded() {
 void PlayControl::RewindSoon() {
     auto rewind = [this, end = History::Now()] {
         auto isOver = [&] {
-            return list_.history.Has(History::Ended, end) || !MustRewind() || list_.owner.ListState() != eZS_Stopped;
+            return list_.history.Has(History::Ended, end) || !WillRewind() || list_.owner.ListState() != eZS_Stopped;
         };
         // Its last film may be needed for a fade, or get another one behind it.
         const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
@@ -755,7 +756,7 @@ void PlayControl::PassEndUp() {
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (!MustRewind()) return;
+    if (!WillRewind()) return;
     const Item first = list_.position.FindBeginning();
     const bool isClosed =
         first && list_.starter.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
@@ -775,32 +776,18 @@ void PlayControl::RewindAfterEnd() {
         first->Record()->cue.MarkMoved();
         first->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(first));
     }
-    MarkRewound();
+    end_ = End::Rewound;
 }
 
 HRESULT PlayControl::GoToBeginning(ListPosition::Reason reason) {
     const HRESULT hr = list_.position.GoToBeginning(reason);
-    if (SUCCEEDED(hr) && !list_.IsPlaying()) MarkRewound();
+    if (SUCCEEDED(hr) && !list_.IsPlaying()) end_ = End::Rewound;
     return hr;
-}
-
-void PlayControl::MarkRewound() {
-    rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
-    if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
-    end_ = End::Rewound;
-}
-
-// What has rewound does so once more when its rate turns round, unless it has been moved since.
-bool PlayControl::MustRewind() const {
-    if (end_ != End::Rewound) return end_ == End::Rewinds;
-    const Item current = list_.items.Current();
-    return current && !list_.IsPlaying() && current->Record()->seeks == seeksThen_ &&
-           rewoundBackwards_ != (list_.owner.PlaybackRate() < 0);
 }
 
 bool PlayControl::StandsAtBeginning() const {
     const bool isForward = list_.owner.PlaybackRate() > 0;
-    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || (end_ == End::Rewound && !MustRewind()));
+    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || end_ == End::Rewound);
 }
 
 void PlayControl::MarkBeginning() {
@@ -816,13 +803,13 @@ void PlayControl::ReviewBeginning() {
     list_.items.SetCurrent(first);
     list_.starter.InitCur(first);
     list_.next.SettleNext(before);
-    seeksThen_ = first->Record()->seeks.load();
 }
 
 void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
     if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
-    if (MustRewind()) RewindSoon();
+    if (end_ == End::Rewound && !list_.IsPlaying()) end_ = End::Rewinds;    // its beginning is the other one now
+    if (WillRewind()) RewindSoon();
     // At its time it begins where it does in this direction. On air its news wait in front of it, see TurnNews.
     const Item awaited = FindAwaited();
     if (awaited && !(awaited == current && awaited->InterruptedAt())) isSought_ = true;
@@ -864,7 +851,7 @@ bool PlayControl::HasMoreBehindEnd() const {
     if (!hasEnded || list_.owner.PlaybackRate() < 0 || list_.next.Repeats()) return false;
     ListHold hold(list_.locks, LockMode::Read, "HasMoreBehindEnd");
     const Item last = hold ? WithoutCommand(EndedBehind()) : Item();
-    return last && list_.next.HasMoreBehind(last);
+    return last && list_.next.HasFilmBehind(last, true);
 }
 
 bool PlayControl::StandsOn(IUnknown* object) const {
@@ -1002,7 +989,7 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item, Cause cause) {
     if (cause != Cause::StartTime && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
     if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
-    starts_ = false;
+    starting_ = Starting::No;
     // By that, by a command before it, or by the client who has started the list.
     if (list_.owner.ListState() == eZS_Paused)
         list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));
@@ -1011,13 +998,11 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item, Cause cause) {
 
 // A nested list pauses in place of a stop for a time, as in Stop.
 void PlayControl::HaltAtFirst(const Item& item) {
-    const Halt pause = HaltAtStart(item, item_options::kPauseIn), stop = HaltAtStart(item, item_options::kStopIn);
-    const bool pauses = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    const double stopped = stop && list_.owner.Output().GetInternalReceiver() > 0 ? stop.seconds : 0;
-    if (!pauses && stopped == 0) return;
+    const Halts halts(nullptr, item, list_.owner.Tree());
+    const double stopped = list_.owner.Output().GetInternalReceiver() > 0 ? halts.stop.seconds : 0;
+    if (!halts.pauseIn && stopped == 0) return;
     if (stopped > 0) isShortStop_ = true;
-    const bool isEndless = pauses && pause.seconds == 0;
-    PauseAtStart(isEndless ? 0 : pause.seconds + stopped);
+    PauseAtStart(halts.pauseIn.endless ? 0 : halts.pauseIn.seconds + stopped);
 }
 
 // A nested list that was stopped on its last picture, or in the pause there, has ended before it could tell that.
@@ -1032,8 +1017,6 @@ void PlayControl::TakeEndOffAir() {
 
 HRESULT PlayControl::PlaylistStop(const Item& removed) {
     ForgetPendingNext();
-    if (const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item())
-        stoppedIn_ = playing->IsPlaylistItem() && playing->Phase() != ePP_Stopped ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
     if (list_.owner.ListState() == eZS_Paused && current && !current->IsCommand() &&

@@ -33,7 +33,7 @@ public:
     // here for a start time waits on.
     void GoOnWithOuter(bool atTime, bool keepsWait);
     // In a step that puts this list on air: only into a pause, or since a timed stop is over.
-    bool KeepsWaitInside() const { return keepsWaitInside_; }
+    bool KeepsWaitInside() const { return starting_ == Starting::KeepsWaits; }
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
     // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
     // begun there follows.
@@ -107,9 +107,9 @@ public:
     void HoldLastPicture(IUnknown* source, bool waits);
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
-    bool IsStarting() const { return starts_; }                    // the list runs, and nothing is on air yet
-    bool HasNeverPlayed() const { return end_ == End::Begins; }    // since it has got its first item
-    bool WillRewind() const { return end_ == End::Rewinds; }       // where it stands doesn't matter any more
+    bool IsStarting() const { return starting_ != Starting::No; }    // the list runs, and nothing is on air yet
+    bool HasNeverPlayed() const { return end_ == End::Begins; }      // since it has got its first item
+    bool WillRewind() const { return end_ == End::Rewinds; }         // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     // The same, whatever has interrupted the item since: in this turn on air.
@@ -170,8 +170,6 @@ public:
     // This nested list was on air at the last stop, and has come to its end since.
     bool HasEndedOffAir(const ItemList::Item& item) const;
 
-    // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
-    HRESULT PlaylistStart(double pauseSeconds, Cause cause = Cause::Client);
     // removed: what is on air has left the list, and fades out all the same.
     HRESULT PlaylistStop(const ItemList::Item& removed = {});
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
@@ -185,6 +183,8 @@ public:
 private:
     // Empty: the feed that comes first has been lost since it was found open, and a step can't wait for it.
     std::optional<HRESULT> TryPlayState(double pauseSeconds, Cause cause, History::Moment begin, bool mayWait);
+    std::optional<HRESULT> GoToStart(double pauseSeconds, const ItemList::Item& awaited);
+    HRESULT StartStopped(double pauseSeconds, Cause cause, const ItemList::Item& awaited);
     void OpenFirst();
     ItemList::Item FindNextStart() const;
     void ChangePlaying(double pauseSeconds, Cause cause = Cause::Client, bool keepsWaitInside = false);
@@ -212,15 +212,15 @@ private:
     void ReviewWait();
     void WatchTimedStop(double seconds, History::Moment stop);
     void RewindSoon();
-    bool MustRewind() const;
     bool RepeatBehindEnd();
     void GoBackBeforeHalt(const ItemList::Item& current);
     void RewindAfterEnd();
-    void MarkRewound();
     void ReturnToMissed();
     bool HasOthersThatPlay(const std::vector<ItemList::Item>& missing) const;
     void StayStopped();
     void RewindBackground(const ItemList::Item& background);
+    // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
+    HRESULT PlaylistStart(double pauseSeconds, Cause cause);
     HRESULT StartFirst(Cause cause, StartedItem* started);
     void StandAt(const ItemList::Item& item);
     HRESULT PutFirstOnAir(const ItemList::Item& item, Cause cause);
@@ -232,9 +232,9 @@ private:
         const History::Moment begin = History::Now();
         std::atomic<bool> isOver{false};
     };
-    std::shared_ptr<NextOpening> nextOpening_;    // of the thread that sends the pause
-    std::atomic<bool> starts_{false};             // and nothing is on air yet
-    std::atomic<bool> keepsWaitInside_{false};
+    std::shared_ptr<NextOpening> nextOpening_;          // of the thread that sends the pause
+    enum class Starting { No, Plainly, KeepsWaits };    // KeepsWaitInside
+    std::atomic<Starting> starting_{Starting::No};
     double pauseBehindStop_ = -1;    // as for SetPlayState_I
     // Where the list stands, until it is given another position.
     enum class End {
@@ -247,9 +247,7 @@ private:
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
-    std::atomic<bool> rewoundBackwards_{false};    // its beginning was the one for this direction
-    std::atomic<uint64_t> seeksThen_{0};           // of its current item
-    Stretch ended_;                                // what the item that the list stands behind had played
+    Stretch ended_;    // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_, passed_;
     std::atomic<bool> isSuspended_{false};    // a pause or a stop has come since: the list doesn't go on by itself
@@ -259,7 +257,6 @@ private:
     CAutoObj<CCoZItem> missed_;
     double missedAt_ = 0;    // seconds of its play time, as for PlaylistPosSet_I
     Stretch pausedOn_;       // the list was stopped in a pause on its picture
-    Stretch stoppedIn_;      // of a nested list that was on air
     // Plays behind a timed stop whatever its start time: it was on air, or a client has sent the list there since.
     Stretch resumes_;
     std::atomic<int> openingFirst_{0};
