@@ -202,8 +202,9 @@ HRESULT BreakPlayer::PlayByClock(const Item& item) {
 
 std::function<bool()> BreakPlayer::WatchMoves() const {
     auto isClosed = [this] { return list_.owner.ListState() <= eZS_Closed; };
-    return [this, isClosed, moves = moves_, current = list_.items.Current(), wasClosed = isClosed()] {
-        return moves != moves_ || current != list_.items.Current() || (isClosed() && !wasClosed);
+    return [this, isClosed, begin = History::Now(), current = list_.items.Current(), wasClosed = isClosed()] {
+        return list_.history.Has(History::Moved, begin) || current != list_.items.Current() ||
+               (isClosed() && !wasClosed);
     };
 }
 
@@ -257,7 +258,7 @@ void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Oc
                        : command.hasClockTime          ? list_.next.Run(command.item)
                                                        : list_.next.Run(command.item, place);
     if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command.item, "error-execute");
-    if (list_.next.FollowBehindLast()) ++moves_;
+    if (list_.next.FollowBehindLast()) list_.history.Note(History::Moved);
 }
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {
@@ -283,7 +284,7 @@ BreakList::PlayPoint BreakPlayer::FindPlayPoint(const Item& item, double seconds
 }
 
 void BreakPlayer::MoveTo(const Item& item, const BreakList::PlayPoint& point) {
-    ++moves_;
+    list_.history.Note(History::Moved);
     list_.locks.HoldFrames();
     {
         ListHold hold(list_.locks, LockMode::Write, "BreakPlayer");
@@ -297,6 +298,7 @@ BreakPlayer::Arrival BreakPlayer::Arrive(const Item& item, const BreakList::Play
     if (const Item left = list_.GetPlayingItem(); left && left != item && left != list_.items.Current())
         left->Record()->cue.MarkMoved();
     if (list_.owner.ListState() == eZS_Running) list_.scheduledStarts.TakeStart(item);
+    if (!list_.items.LiesAhead(item)) list_.history.Note(History::Began);
     MoveTo(item, point);
     if (!point.item) {
         const ItemStarter::Entry entry(list_.starter, item);    // the commands there act on it

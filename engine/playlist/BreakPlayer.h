@@ -63,7 +63,6 @@ public:
     // The schedule's turn: the break is due if its item is on air, and plays behind another break or a pause.
     // Z_E_INDEX: that isn't.
     HRESULT PlayByClock(const ItemList::Item& item);
-    uint64_t Moves() const { return moves_; }    // changes whenever the list is moved
     // For a step that goes on behind what it tells clients: true once a handler has moved the list or closed it.
     std::function<bool()> WatchMoves() const;
 
@@ -106,7 +105,6 @@ private:
     void InitBreak(const ItemList::Item& item);
 
     PlaylistParts& list_;
-    uint64_t moves_ = 0;    // arrivals and seeks: a command or a handler may make one at any event
 
     mutable Lock lock_;    // list lock > this > the lock of a break list
     OpenBreaks open_ GUARDED_BY(lock_);

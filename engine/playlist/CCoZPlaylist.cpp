@@ -323,10 +323,8 @@ std::string CCoZPlaylist::FilmName_I() {
 }
 
 HRESULT CCoZPlaylist::FilePlayStart() {
-    return ComCall([&] {
-        list_.next.LetTurnsLapse();
-        return list_.play.SetPlayState_I(-1);
-    });
+    list_.history.Note(History::Started);
+    return ComCall([&] { return list_.play.SetPlayState_I(-1); });
 }
 
 HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
@@ -633,7 +631,7 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         const bool isCurrent = isSame && !isOver && (isItem || !current->IsInBreak());
         const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
         const bool endsWait = list_.play.HasAwaited(awaited);
-        const uint64_t orders = list_.play.Orders();
+        const History::Moment before = History::Now();
         if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, ListPosition::Reason::Start);
             FAILED(hr))
             return hr;
@@ -641,9 +639,10 @@ HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
         // A new list that plays backwards would begin with its last item.
         if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();
         if (isCurrent && !byClock) list_.play.EndWaitFor(current);
-        if (byClock && isCurrent) list_.play.AwaitStart(nullptr);    // or its own start time would be used up
-        const bool isHalted = orders != list_.play.Orders();         // by a command at its very start
-        const HRESULT hr = isHalted ? S_OK : byClock ? list_.play.StartAtTime() : list_.play.SetPlayState_I(-1);
+        if (byClock && isCurrent) list_.play.AwaitStart(nullptr);             // or its own start time would be used up
+        const bool isHalted = list_.history.Has(History::Ordered, before);    // by a command at its very start
+        using enum PlayControl::Cause;
+        const HRESULT hr = isHalted ? S_OK : list_.play.SetPlayState_I(-1, byClock ? StartTime : Client);
         if (FAILED(hr)) return hr;
         place.Keep();
         if (endsWait && !byClock) list_.play.MarkBegun(awaited);

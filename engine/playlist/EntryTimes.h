@@ -52,12 +52,13 @@ struct alignas(64) EntryTimes {
     std::atomic<int64_t> playDuration{0};    // this and the next two are copies from the item's PlayRange
     std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see CCoZItem::TimeOnAir
     std::atomic<int64_t> startsAt{kNoTime}, endsAt{kNoTime};    // a nested list: see ItemList
-    std::atomic<int64_t> waits{0};           // how long nested lists wait for their items since the last start time
-    std::atomic<bool> isRecording{false};    // the file still grows, so the duration must be asked for
-    std::atomic<bool> isSkipped{false};      // it isn't there: no time counts for it, and its start time does nothing
-    std::atomic<bool> isMissing{false};      // it couldn't be opened, and takes no time until it can
-    std::atomic<bool> beginsTimed{false};    // a nested list whose first film has a start time
-    std::atomic<bool> leads{false};          // its own start time counts, also for those behind it
+    std::atomic<int64_t> waits{0};             // how long nested lists wait for their items since the last start time
+    std::atomic<History::Moment> turnAt{0};    // of a command: see NextItem::HasHadTurn
+    std::atomic<bool> isRecording{false};      // the file still grows, so the duration must be asked for
+    std::atomic<bool> isSkipped{false};        // it isn't there: no time counts for it, and its start time does nothing
+    std::atomic<bool> isMissing{false};        // it couldn't be opened, and takes no time until it can
+    std::atomic<bool> beginsTimed{false};      // a nested list whose first film has a start time
+    std::atomic<bool> leads{false};            // its own start time counts, also for those behind it
     std::atomic<bool> leadsInside{false};    // the list's first start time is inside it, and counts for those behind it
     std::atomic<bool> follows{false};        // an automatic start that doesn't rest and has a time
     std::atomic<bool> isGoalAhead{false};    // which counts from the command's own place

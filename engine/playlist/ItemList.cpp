@@ -164,6 +164,11 @@ ItemList::Item ItemList::FindPlayableBehind(const std::vector<Item>& entries, bo
 
 ItemList::Item ItemList::LastOfPass() const { return At(forward_ ? Count() - 1 : FirstOfPass()); }
 
+bool ItemList::LiesAhead(const Item& item) const {
+    const int32_t current = IndexOf(Current()), index = IndexOf(item);
+    return current < 0 || (forward_ ? index > current : index < current);
+}
+
 // The entry in which the list's in point lies.
 int32_t ItemList::FirstOfPass() const {
     const int64_t in = InPoint();

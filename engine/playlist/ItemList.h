@@ -54,6 +54,7 @@ public:
     // What plays when the list is sent there: the entry itself, unless it is to be skipped.
     Item FindPlayableFrom(const Item& start, bool wrap) const;
     Item LastOfPass() const;
+    bool LiesAhead(const Item& item) const;    // of the current one, as the list plays
     // For a place in the list while handlers change that: this entry and those before it as the list plays, the nearest
     // first. Then what plays behind those of them that are left.
     std::vector<Item> EntriesUpTo(int32_t index) const;

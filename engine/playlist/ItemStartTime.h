@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "foundation/RefTime.h"
+#include "playlist/History.h"
 #include "proptree/Node.h"
 
 namespace nolvaret {
@@ -54,23 +55,26 @@ public:
         return {leaderTime_.load(std::memory_order_relaxed), leaderIsSecond_.load(std::memory_order_relaxed)};
     }
 
-    // A client has begun the item ahead of this moment, which counts no more while `count` stays the same: see
-    // PlayControl::MarkBegun. An automatic time moves with others.
-    void UseUp(int64_t moment, uint64_t count) {
-        usedUp_ = moment;
-        usedUpIn_ = count;
+    // The time for which the item has begun last: its own that was still to come, or had just passed.
+    void BeginFor(int64_t time) {
+        if (begunFor_.exchange(time) != time) usedUpAt_ = 0;
     }
-    bool IsUsedUp(int64_t moment, uint64_t count) const { return usedUp_ == moment && usedUpIn_ == count; }
-    // Its time has come.
-    void Come(uint64_t count) {
-        usedUp_ = kNoTime;
-        cameIn_ = count;
+    bool HasBegunAheadOf(int64_t time) const { return begunFor_ >= time; }
+    // A client has begun it ahead of that time, which counts no more: see PlayControl::MarkBegun. An automatic one
+    // moves with others.
+    void UseUp(int64_t time) {
+        BeginFor(time);
+        usedUpAt_ = History::Now();
     }
-    bool HasComeIn(uint64_t count) const { return cameIn_ == count; }
-
-    // The moment for which the item has begun last: its time that was still to come, or had just passed.
-    void BeginFor(int64_t moment) { begunFor_ = moment; }
-    bool HasBegunAheadOf(int64_t moment) const { return begunFor_ >= moment; }
+    std::optional<History::Moment> UsedUp(int64_t time) const {    // none: it still counts
+        return begunFor_ == time && usedUpAt_ > 0 ? std::optional<History::Moment>(usedUpAt_) : std::nullopt;
+    }
+    // That time has come.
+    void Come() {
+        usedUpAt_ = 0;
+        cameAt_ = History::Now();
+    }
+    History::Moment CameAt() const { return cameAt_; }
 
     // What the clock shows so long after the start.
     int64_t OnClock(int64_t afterStart) const;
@@ -86,8 +90,8 @@ private:
     std::atomic<bool> isByZone_{false};                            // a client has said which
     std::atomic<int64_t> specified_{kNoTime}, followed_{0};        // by a client, and by the list: each keeps its own
     std::atomic<int64_t> leaderTime_{kNoTime};
-    std::atomic<int64_t> usedUp_{kNoTime}, begunFor_{kNoTime};
-    std::atomic<uint64_t> usedUpIn_{0}, cameIn_{0};
+    std::atomic<int64_t> begunFor_{kNoTime};
+    std::atomic<History::Moment> usedUpAt_{0}, cameAt_{0};
 };
 
 }    // namespace nolvaret

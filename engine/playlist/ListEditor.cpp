@@ -294,9 +294,9 @@ void ListEditor::TellRemoved(Removed* removed, std::string_view eventParam) {
     const int32_t before = list_.items.IndexOf(next) + (list_.owner.PlaybackRate() < 0 ? 1 : -1);
     const std::vector<Item> entries = next ? list_.items.EntriesUpTo(before) : std::vector<Item>();
     const auto hasMoved = list_.breaks.WatchMoves();
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment begin = History::Now();
     list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed->items[0]->Identity());
-    removed->startsAnew = removed->stops && list_.IsPlaying() && list_.play.Orders() != orders;
+    removed->startsAnew = removed->stops && list_.IsPlaying() && list_.history.Has(History::Ordered, begin);
     if (!next) return;
     if (hasMoved()) {
         next = nullptr;
@@ -339,7 +339,9 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     }
     list_.play.AwaitStart(nullptr);            // or the list would go on, with its first item
     list_.owner.Output().TimedStopSet_I(0);    // it belongs to what has ended
-    const PlayControl::EndNews news = list_.play.TakeEndNews();
+    const bool hasPlayed = list_.history.HasPlayed();
+    const bool isToldTwice = !removed->isReplaced && !list_.history.HasEnded();    // clients count on both
+    list_.history.Note(History::Ended);
     const bool hasLeft = wasCurrent && (!list_.items.Current() || removed->startsAnew);
     if (hasLeft) list_.play.PassEndUp();
     if (list_.IsPlaying()) EndSender(list_.owner.Output());    // as at any end of the list
@@ -347,8 +349,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const bool hasStopped = background && list_.switcher.IsOnAir(background);    // then nothing changes there
     if (!hasStopped) list_.play.PlaylistStop(hasLeft && list_.IsPlaying() ? wasCurrent : Item());
     // Behind the stop: a handler may start what comes next.
-    const bool isToldTwice = !removed->isReplaced && news != PlayControl::EndNews::Told;    // clients count on both
-    if (isToldTwice || news == PlayControl::EndNews::Due) list_.FireEvent("EOL");
+    if (isToldTwice || hasPlayed) list_.FireEvent("EOL");
     if (isToldTwice && !list_.IsPlaying()) list_.FireEvent("EOL");
     if (removed->startsAnew && !list_.IsPlaying()) list_.play.SetPlayState_I(-1);
 }
@@ -445,7 +446,7 @@ void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
     list_.play.AwaitStart(nullptr);
-    if (!keepItems) list_.play.ForgetBegun();
+    if (!keepItems) list_.history.Note(History::Left);
     // Clients hear what leaves the air of the list, and not that its background goes with it.
     list_.switcher.SwitchWithTransition(plays ? current : Item(), nullptr, SwitchMode::Onward);
     for (const Item& silent : {background, plays ? Item() : current})

@@ -11,7 +11,7 @@ namespace nolvaret::list_options {
 
 inline constexpr Option<bool> kLoop{"loop", true, false};
 inline constexpr Option<bool> kDynamic{"dynamic", false};
-inline constexpr Option<std::string> kOnNext{"playlist.on_next", ""};    // see ListRules::OnNext
+inline constexpr Option<std::string> kOnNext{"playlist.on_next", ""};    // see Halts
 inline constexpr Option<bool> kBackgroundRewind{"background_rewind", false};
 inline constexpr Option<bool> kBackgroundTransition{"background_transition", true, false};
 inline constexpr Option<bool> kSetPosTransition{"setpos_transition", false};

@@ -259,7 +259,8 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, Reason rea
         goal.item->CallOffNews();
     }
     if (list_.IsPlaying() && goal.item != list_.items.Current() && !list_.play.HasAwaited(goal.item))
-        list_.play.ForgetBegun();
+        list_.history.Note(History::Left);
+    list_.history.Note(History::Began);
     PlayControl::Leaving leaving(list_.play, starts ? Item() : goal.item);
     const HRESULT hr = GoTo(goal, time >= 0, starts);
     if (FAILED(hr)) leaving.Undo();

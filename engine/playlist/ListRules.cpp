@@ -11,9 +11,23 @@ Halt::Halt(const ItemList::Item& item, const Undeclared<std::string>& option) {
     seconds = endless ? 0 : item->Tree().Get(option.path, 0.0);
 }
 
-Halt HaltAtStart(const ItemList::Item& item, const Undeclared<std::string>& option) {
-    const Halt halt(WithoutCommand(item), option);
-    return halt ? halt : Halt(ActiveForm(item), option);
+Halts::Halts(const ItemList::Item& left, const ItemList::Item& next, PropertyTree& listOptions)
+    : pauseOut(left, item_options::kPauseOut) {
+    // A break at the very start of an item comes on air in its place.
+    const auto atStart = [&](const Undeclared<std::string>& option) {
+        const Halt halt(WithoutCommand(next), option);
+        return halt ? halt : Halt(ActiveForm(next), option);
+    };
+    enum OnNext { None = -1, PauseOut, PauseIn, Stop };
+    const OnNext onNext =
+        PropsGetEnum(listOptions.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None);
+    const Halt behind(left, item_options::kStopOut);
+    stop = atStart(item_options::kStopIn);
+    stop.endless |= behind.endless || onNext == Stop;
+    stop.seconds = stop.endless ? 0 : stop.seconds + behind.seconds;
+    pauseIn = atStart(item_options::kPauseIn);
+    if (!pauseOut) pauseOut.endless = onNext == PauseOut;
+    if (!pauseIn) pauseIn.endless = onNext == PauseIn;
 }
 
 bool HasOwnWaitRule(const ItemList::Item& item) { return !item->Tree().Get(list_options::kWaitStart.path, "").empty(); }
@@ -26,13 +40,7 @@ WaitRule GetWaitRule(const ItemList::Item& item, PropertyTree& listOptions) {
 
 WaitRule ApplyTime(WaitRule rule, int64_t untilStart, bool isAutomatic) {
     if (untilStart <= 0 || (isAutomatic && untilStart < kMoment)) return WaitRule::Play;
-    const bool showsOther = rule == WaitRule::Stop || rule == WaitRule::Skip;
-    return showsOther && untilStart < kMoment ? WaitRule::PauseOut : rule;
+    return ShowsOther(rule) && untilStart < kMoment ? WaitRule::PauseOut : rule;
 }
-
-ListRules::ListRules(PropertyTree& options)
-    : onNext(
-          PropsGetEnum(options.FindPropsNode(), list_options::kOnNext.path, {"pause_out", "pause_in", "stop"}, None)),
-      isDynamic(ReadOption(options, list_options::kDynamic)) {}
 
 }    // namespace nolvaret

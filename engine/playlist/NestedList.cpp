@@ -126,7 +126,7 @@ bool NestedList::IsLeft(PlaylistParts& list) {
     if (!outer) return false;
     const Item current = WithoutCommand(outer->items.Current());
     const bool isThere = current && IsSameItem(current->Identity(), list.owner.Identity());
-    return !isThere || outer->play.HasToldEnd() || IsLeft(*outer.list_);
+    return !isThere || outer->history.HasEnded() || IsLeft(*outer.list_);
 }
 
 bool NestedList::MayGoOn(PlaylistParts& list) {

@@ -18,56 +18,6 @@ using Item = ItemList::Item;
 
 constexpr int kMostVainMoves = 2;
 
-namespace {
-
-// It has played, also if a command holds its last picture, and so a dynamic list won't play it again.
-bool PlaysNoMore(PlaylistParts& list, const Item& item) {
-    const Item current = list.items.Current();
-    return item && (item == current || item == WithoutCommand(current)) &&
-           ReadOption(list.owner.Tree(), list_options::kDynamic);
-}
-
-// The entries behind one item up to another, as the list plays them. None: it doesn't come there by itself.
-std::vector<Item> FindWay(PlaylistParts& list, const Item& from, const Item& to) {
-    std::vector<Item> way;
-    Item entry = from;
-    for (int32_t left = list.items.Count(); left > 0; --left) {
-        entry = list.items.FindNextPlayable(entry, list.IsLoop());
-        if (!entry) break;
-        way.push_back(entry);
-        if (entry == to) return way;
-    }
-    return {};
-}
-
-// What has come between the item and the rest of that way since.
-Item FindPutInFront(PlaylistParts& list, const Item& from, const std::vector<Item>& way) {
-    Item put;
-    Item entry = from;
-    for (int32_t left = way.empty() ? 0 : list.items.Count(); left > 0; --left) {
-        entry = list.items.FindNextPlayable(entry, list.IsLoop());
-        if (!entry || entry == from) break;
-        if (std::ranges::find(way, entry) == way.end())
-            put = put ? put : entry;
-        else if (put || entry == way.back())
-            return put;
-    }
-    return nullptr;
-}
-
-// What has come between the film that has ended and this entry since those lay `before` it: the first one of several.
-Item FindNewBefore(PlaylistParts& list, const Item& entry, const std::vector<Item>& before, const Item& ended) {
-    Item first;
-    for (const Item& other : list.items.EntriesUpTo(list.items.IndexOf(entry))) {
-        const bool isNew = std::ranges::find(before, other) == before.end();
-        if (other == ended || !(isNew || other == entry || other->IsCommand())) break;
-        if (isNew && list.items.IsToPlay(other)) first = other;
-    }
-    return first;
-}
-
-}    // namespace
-
 // Where an item begins, and the break that plays first there.
 struct NextItem::Begin {
     BreakList::PlayPoint point;
@@ -92,6 +42,19 @@ public:
 
 private:
     NextItem& next_;
+};
+
+class NextItem::CommandScope {
+public:
+    CommandScope(Command& now, Command next) : now_(now), outer_(std::exchange(now, std::move(next))) {}
+    ~CommandScope() { now_ = outer_; }
+
+    CommandScope(const CommandScope&) = delete;
+    CommandScope& operator=(const CommandScope&) = delete;
+
+private:
+    Command& now_;
+    const Command outer_;
 };
 
 // ---- The end of an item ----
@@ -168,11 +131,10 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     }
     if (list_.owner.ListState() == eZS_Running) {
         const Item current = list_.items.Current();
-        const Halt pause(current, item_options::kPauseOut);
-        const bool isDue = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseOut;
+        const Halt pause = Halts(current, nullptr, list_.owner.Tree()).pauseOut;
         const bool hasPaused = (ActiveForm(current)->EndsAgain() && list_.play.HasStoodBehind(current)) ||
                                (current->IsInBreak() && list_.play.HasStayedBehind(current));
-        if (isDue && hasPicture && !hasPaused) {
+        if (pause && hasPicture && !hasPaused) {
             list_.play.PauseAtEnd(pause.seconds);
             return S_FALSE;
         }
@@ -220,109 +182,46 @@ bool NextItem::FollowBehindLast() {
 }
 
 HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited) {
-    const ListRules rules(list_.owner.Tree());
     const Item left = WithoutCommand(list_.items.Current());
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     list_.items.EndCurrent();
-    const bool isMoved = IsMovedPast(last, awaited);
+    const Leg leg = endList ? Leg() : FindLeg(last, awaited);
     const bool isForward = list_.owner.PlaybackRate() > 0;
-    const bool isNewPass = !isMoved && !list_.items.FindNextPlayable(last, false);
-    const bool isAtOut = endList || (!isMoved && IsOutBehind(last));
-    if (Repeats() && (isAtOut || (isNewPass && list_.items.OutPoint() <= 0))) {
-        if (NestedList::HasBreakAtEnd(list_)) return EndList(rules);    // then the list around this one starts it again
+    const bool isAtOut = endList || (!leg.item && IsOutBehind(last));
+    if (Repeats() && (isAtOut || (leg.isNewPass && list_.items.OutPoint() <= 0))) {
+        if (NestedList::HasBreakAtEnd(list_)) return EndList();    // then the list around this one starts it again
         if (isAtOut && isForward) {
             list_.items.SetLoopCount(-1);    // the pass that follows is the first one again
             return MoveOnFrom(list_.items.LastOfPass(), false);
         }
     }
-    if (endList || (!isMoved && IsLast(last))) return EndList(rules);
+    const Item next = leg.item;
+    if (!next) return EndList();
 
-    if (list_.items.OutPoint() > 0 && isNewPass)
+    if (list_.items.OutPoint() > 0 && leg.isNewPass)
         list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
-    const Item next = isMoved ? awaited : list_.items.FindNextPlayable(last, true);
     Where where{.inTurn = true, .mayStop = true};
-    if (const int64_t in = next && isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0;
-        in > 0 && isForward)
+    if (const int64_t in = leg.isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0; in > 0 && isForward)
         where.seconds = ToSeconds(in);
     // The list around this one has something to play until its time.
-    const bool isLeftOut = next && NestedList::Around(list_) && RuleNow(next) == WaitRule::Skip;
-    if (isLeftOut && !FindUnscheduled(next)) return EndList(rules);
+    const bool isLeftOut = NestedList::Around(list_) && FindWait(next).Now() == WaitRule::Skip;
+    if (isLeftOut && !FindUnscheduled(next)) return EndList();
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) {
-        if (!isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
+        if (!leg.isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
         return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     }
     if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
-    if (FAILED(hr)) return EndList(rules);
+    if (FAILED(hr)) return EndList();
     if (!list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
-        PauseOrStopAt(rules, left);
+        PauseOrStopBehind(left);
     else if (list_.IsPlaying())    // else the background shows, and what has ended may fade into it
         list_.play.StandOnFirstPicture();
     if (hr != S_FALSE) list_.PrepareRepeat();
     return hr;
 }
 
-// A nested list has "loop" only if a client wants it to repeat, as a film does. Others end at their out point.
-bool NextItem::Repeats() const {
-    return list_.owner.Output().GetInternalReceiver() > 0 && ReadOption(list_.owner.Tree(), list_options::kLoop);
-}
-
-bool NextItem::PlaysOn() const {
-    const Item current = list_.items.Current();
-    if (!current || !BreakPlayer::EndsWithWhatPlays(current)) return true;
-    Item next;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "PlaysOn");
-        if (!hold) return true;
-        next = FindFollowing(current);
-    }
-    if (!next) {
-        const NestedList outer = NestedList::Around(list_);
-        return outer && outer->next.PlaysOn();
-    }
-    const ListRules rules(list_.owner.Tree());
-    const Halt pause(WithoutCommand(current), item_options::kPauseOut);
-    const bool halts = rules.onNext != ListRules::None || pause.endless ||
-                       HaltAtStart(next, item_options::kPauseIn).endless || FindStop(rules, current, next).endless;
-    return !halts && !IsEarly(next);
-}
-
-bool NextItem::IsLast(const Item& item) const {
-    if (!item || IsOutBehind(item)) return true;    // none: the list was closed meanwhile
-    if (list_.items.FindNextPlayable(item, false)) return false;
-    // Backwards the first pass is the last one of a list that ends at a time.
-    const bool isTimed = list_.items.OutPoint() > 0;
-    if (isTimed && list_.owner.PlaybackRate() < 0 && list_.items.LoopCount() == 0) return true;
-    return !list_.IsLoop() || PlaysNoMore(list_, list_.items.FindNextPlayable(item, true)) ||
-           (list_.items.Count() == 1 && item->IsEmptyPlaylistItem());
-}
-
-// The list's out point: no film that follows would show a picture. The commands there still belong to the pass.
-bool NextItem::IsOutBehind(const Item& item) const {
-    const Item next = list_.items.FindNextPlayable(item, false);
-    if (list_.owner.PlaybackRate() < 0 || (next && next->IsCommand())) return false;
-    return list_.items.IsBehindOut(item->ListOffset() + item->ListDuration());
-}
-
-bool NextItem::HasFilmBehind(const Item& item) const {
-    Item next = IsOutBehind(item) ? Item() : list_.items.FindNextPlayable(item, false);
-    while (next && next->IsCommand()) next = list_.items.FindNextPlayable(next, false);
-    return static_cast<bool>(next);
-}
-
-bool NextItem::HasMoreBehind(Item item) const {
-    while (item && !IsOutBehind(item)) {
-        item = list_.items.FindNextPlayable(item, false);
-        if (item && CanPlayNow(item)) return true;
-    }
-    return false;
-}
-
-bool NextItem::CanPlayNow(const Item& item) const {
-    return !item->IsCommand() && !item->IsEmptyPlaylistItem() && !IsEarly(item) && !IsMissing(item);
-}
-
-HRESULT NextItem::EndList(const ListRules& rules) {
+HRESULT NextItem::EndList() {
     if (list_.owner.ListState() <= eZS_Closed) return Z_E_INDEX;    // by a handler
     const Item current = list_.items.Current(), last = WithoutCommand(current);
     EndSender(list_.owner.Output());    // before the background, which isn't for those who play us by name
@@ -335,7 +234,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
         list_.switcher.SwitchWithTransition(current, background, SwitchMode::Onward);
         if (list_.IsPlaying()) return S_OK;    // a handler has started the list again
     }
-    if (rules.isDynamic) {
+    if (ReadOption(list_.owner.Tree(), list_options::kDynamic)) {
         if (const Item next = list_.items.Next(); next == current || next == last) list_.items.SetNext(nullptr);
         list_.items.SetCurrent(nullptr);
         for (const Item& played : {current, last}) {
@@ -348,35 +247,22 @@ HRESULT NextItem::EndList(const ListRules& rules) {
     return PLAYLIST_E_END;
 }
 
-void NextItem::PauseOrStopAt(const ListRules& rules, const Item& left) {
+void NextItem::PauseOrStopBehind(const Item& left) {
     const Item current = list_.items.Current();
     // A command's pause on the last picture comes first.
     if (!current || !list_.IsPlaying() || list_.play.StandsAtEnd()) return;
-    const Halt pause = HaltAtStart(current, item_options::kPauseIn), stop = FindStop(rules, left, current);
+    const Halts halts(left, current, list_.owner.Tree());
+    const Halt& stop = halts.stop;
     // Behind a stop the next start pauses there.
-    if (!TakesOffAir(stop) && (pause || rules.onNext == ListRules::PauseIn)) list_.play.PauseAtStart(pause.seconds);
+    if (!TakesOffAir(stop) && halts.pauseIn) list_.play.PauseAtStart(halts.pauseIn.seconds);
     if (!stop) return;
     list_.play.Stop(stop.seconds, !stop.endless);
-    if (!list_.IsPlaying()) list_.play.MarkHalted();
-}
-
-// Between two items.
-Halt NextItem::FindStop(const ListRules& rules, const Item& left, const Item& item) const {
-    Halt stop = HaltAtStart(item, item_options::kStopIn);
-    const Halt behind(left, item_options::kStopOut);
-    stop.endless |= behind.endless || rules.onNext == ListRules::Stop;
-    stop.seconds = stop.endless ? 0 : stop.seconds + behind.seconds;
-    return stop;
-}
-
-// A nested list pauses in place of a timed stop.
-bool NextItem::TakesOffAir(const Halt& stop) const {
-    return stop.endless || (stop && list_.owner.Output().GetInternalReceiver() <= 0);
+    if (!list_.IsPlaying()) list_.history.Note(History::Halted);
 }
 
 bool NextItem::StopsBeforeTurn(const Item& item, Where where) const {
     if (!where.mayStop || list_.play.Awaits(item)) return false;
-    return TakesOffAir(FindStop(ListRules(list_.owner.Tree()), WithoutCommand(list_.items.Current()), item));
+    return TakesOffAir(Halts(WithoutCommand(list_.items.Current()), item, list_.owner.Tree()).stop);
 }
 
 // ---- An item with a start time ----
@@ -393,56 +279,14 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     return NextItemCore(target, where);
 }
 
-struct NextItem::Wait {
-    WaitRule rule;
-    int64_t left;    // 100 ns
-    bool isAutomatic;
-
-    WaitRule Now() const { return ApplyTime(rule, left, isAutomatic); }
-};
-
-// A nested list can show nothing before its first item's time, so the list around it waits for that too: as its own
-// item says, or else as is the rule inside.
-NextItem::Wait NextItem::FindWait(const Item& item) const {
-    const Wait own{GetWaitRule(item, list_.owner.Tree()), list_.scheduler.UntilStart(item.Get()),
-                   item->StartTime().Get().type == eZST_Auto};
-    const NestedList nested(item);
-    if (!nested || own.left > 0) return own;
-    const Wait inside = nested->next.FindWaitInside();
-    return {HasOwnWaitRule(item) ? own.rule : inside.rule, inside.left, inside.isAutomatic};
-}
-
-// Of this nested list, up to the first item that plays in its next turn: not one that couldn't be opened ahead of it.
-NextItem::Wait NextItem::FindWaitInside() const {
-    Wait wait{WaitRule::Play, 0, false};
-    ListHold hold(list_.locks, LockMode::Read, "FindWaitInside");
-    const bool beginsAnew = list_.play.HasEnded();
-    Item first = !hold ? Item() : beginsAnew ? list_.position.FindBeginning() : list_.position.FindFirst();
-    for (int32_t left = list_.items.Count(); first && left > 0; --left) {
-        wait = FindWait(first);
-        if (wait.Now() == WaitRule::Skip && FindUnscheduled(first)) wait.left = 0;
-        if (wait.left > 0 || !(first->IsCommand() || IsMissing(first))) break;
-        first = list_.items.FindNextPlayable(first, false);
-    }
-    return wait;
-}
-
-bool NextItem::IsMissing(const Item& item) const {
-    return list_.starter.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
-}
-
 void NextItem::PassOverEarly() {
     ApiHold api(list_.locks, "PassOverEarly");
     const Item first = api ? list_.items.Current() : Item();
     if (!first) return;
     if (const NestedList nested(first); nested) nested->next.PassOverEarly();
-    if (RuleNow(first) != WaitRule::Skip) return;
+    if (FindWait(first).Now() != WaitRule::Skip) return;
     if (const Item unscheduled = FindUnscheduled(first)) list_.position.PlaylistPosSet_I(unscheduled->Identity(), 0);
 }
-
-int64_t NextItem::UntilStart(const Item& item) const { return FindWait(item).left; }
-
-WaitRule NextItem::RuleNow(const Item& item) const { return FindWait(item).Now(); }
 
 // Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none. `goesOn`: a
 // list that has stopped behind an item is about to.
@@ -467,7 +311,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     const bool stays = staysStopped || (mayStay && !hasPicture);
     // A start has passed only commands, as behind a timed stop: there is no picture of an item that could stand.
     const Item held = mayStay || rule == WaitRule::PauseIn ? Item() : WithoutCommand(list_.items.Current());
-    const bool isSilent = wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip;
+    const bool isSilent = ShowsOther(wait.rule);
     const auto hasMoved = list_.breaks.WatchMoves();
     list_.play.AwaitStart(item);    // first: a handler of the pause may end that wait
     if (staysStopped || (rule == WaitRule::Stop && list_.items.Background()) || (held && held->IsCommand()))
@@ -478,79 +322,10 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
         list_.play.Pause(0);
     else
         list_.play.PauseBefore(item, isSilent);
-    if (UntilStart(item) <= 0) list_.play.EndVainWait();    // the clock may just have run it, if it is a command
+    if (FindWait(item).left <= 0) list_.play.EndVainWait();    // the clock may just have run it, if it is a command
     if (stays || hasMoved()) return nullptr;
     list_.play.ForgetEnd();
     return item;
-}
-
-Item NextItem::FindUnscheduled(Item item) const {
-    for (int32_t seen = 1; item && seen < list_.items.Count(); ++seen) {
-        item = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
-        if (item && UntilStart(item) <= 0 && !IsMissing(item)) return item;
-    }
-    return nullptr;
-}
-
-bool NextItem::MayPassOver(const Item& awaited) const {
-    return RuleNow(awaited) == WaitRule::Skip && FindUnscheduled(awaited);
-}
-
-// At its turn, which comes when the current item has ended.
-bool NextItem::WillBeSkipped(const Item& item) const {
-    const eZStartType type = item->StartTime().Get().type;
-    if (type == eZST_Off || GetWaitRule(item, list_.owner.Tree()) != WaitRule::Skip) return false;
-    const Item current = list_.items.Current();
-    const int64_t left = current ? current->LeftOnAir() : 0;
-    const int64_t wait = list_.scheduler.UntilStart(item.Get()) - std::max<int64_t>(left, 0);
-    return ApplyTime(WaitRule::Skip, wait, type == eZST_Auto) == WaitRule::Skip;
-}
-
-bool NextItem::LiesBefore(const Item& item, const Item& other) const {
-    return list_.items.IndexOf(item) < list_.items.IndexOf(other);
-}
-
-// The list waits behind this item for one that a client has moved past it since: that comes next all the same.
-bool NextItem::IsMovedPast(const Item& item, const Item& awaited) const {
-    if (item != list_.items.Current() || item == awaited || list_.items.IndexOf(item) < 0) return false;
-    return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) &&
-           LiesBefore(awaited, item) != awaitsBefore_;
-}
-
-Item NextItem::FindFollowing(const Item& item) const {
-    if (const Item awaited = list_.play.FindAwaited(); IsMovedPast(item, awaited)) return awaited;
-    if (item && item->IsCommand() && list_.scheduler.WillRun(item.Get()))
-        if (const std::optional<Item> goal = list_.position.GoalOf(item)) return *goal;
-    const Item next = IsLast(item) ? Item() : list_.items.FindNextPlayable(item, true);
-    const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
-    return unscheduled ? unscheduled : next;
-}
-
-Item NextItem::FindCued(const Item& item) const {
-    auto findNext = [this](const Item& from) {
-        const Item following = FindFollowing(from);
-        return following ? following : list_.position.FindBeginning();
-    };
-    const Item first = findNext(item);
-    Item film = first;
-    for (int32_t left = list_.items.Count(); film && film->IsCommand(); film = findNext(film))
-        if (--left < 0) return first;
-    return film;
-}
-
-// Which item is to be open behind the current one: the first that hasn't failed to open for this turn. With either lock
-// of the list.
-Item NextItem::FindPrepared() const {
-    const Item current = list_.items.Current(), next = list_.items.Next();
-    const Item following = FindCued(current);
-    if (following == current) return nullptr;
-    Item item = following;
-    for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
-        const bool mayStay = item == next && HasTurn(list_.starter.ReadinessOf(item));
-        if (mayStay || list_.starter.MayFollow(item)) return item;
-        item = FindCued(item);
-    }
-    return next == current ? next : following;    // nothing else can be opened
 }
 
 void NextItem::ReviewNext() {
@@ -560,9 +335,7 @@ void NextItem::ReviewNext() {
         if (!hold || FindPrepared() == list_.items.Next()) return;
     }
     ApiHold api(list_.locks, "ReviewNext");
-    if (!api || !list_.IsPlaying()) return;
-    const Item next = list_.items.Next();
-    if (const Item following = FindPrepared(); following != next) PrepareNext(following, nullptr, next);
+    if (api && list_.IsPlaying()) SettleNext(nullptr);
 }
 
 // ---- To another item ----
@@ -577,19 +350,18 @@ HRESULT NextItem::NextItemCore(Item target, Where where) {
 HRESULT NextItem::GoTo(Item target, Where where) {
     if (!target) return E_POINTER;
     if (IsCurrentAlready(target)) return GoOnWithCurrent(target, where);
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment begin = History::Now();
     const Passage passage(*this, where.inTurn ? WithoutCommand(list_.items.Current()) : Item(), target);
     Turn turn;
     if (HRESULT hr = TakeTurns(std::move(target), where, &turn); hr != S_OK || !turn.item) return hr;
     const StartedItem& started = turn.item;
     const BreakList::PlayPoint& point = turn.point;
-    const bool goesOn = where.starts && orders == list_.play.Orders();    // a start follows in this step
+    const bool goesOn = where.starts && !list_.history.Has(History::Ordered, begin);    // a start follows in this step
     const bool pauses = !goesOn && NestedList::IsPaused(list_);
     if (const NestedList nested(started.Get()); nested && nested->IsPlaying() && where.inTurn)
         nested->next.PassOverEarly();
 
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(started.Get()));
-    const bool keepsTurns = where.inTurn && keepsTaken_ && !taken_.empty() && takenIn_ == list_.breaks.Moves();
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
@@ -597,15 +369,8 @@ HRESULT NextItem::GoTo(Item target, Where where) {
         return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
-    const std::vector<int32_t> taken = keepsTurns ? taken_ : std::vector<int32_t>();
-    {
-        ListHold hold(list_.locks, LockMode::Write, "GoTo");
-        takenBefore_ = taken;
-    }
-    if (keepsTurns) KeepTurns(previous, started.Get());
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
-    if (putInFront_) taken_ = taken;    // the list comes to them once more
     if (FAILED(hr) || putInFront_) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
@@ -618,7 +383,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
 // A handler has removed the last of these entries as its turn came: what follows has that now.
 HRESULT NextItem::GoBehindRemoved(const std::vector<Item>& entries, Where where) {
     const Item after = list_.items.FindPlayableBehind(entries, list_.IsLoop());
-    if (!after || (where.inTurn && PlaysNoMore(list_, after))) return PLAYLIST_E_NO_NEXT;
+    if (!after || (where.inTurn && PlaysNoMore(after))) return PLAYLIST_E_NO_NEXT;
     return NextItemCore(after, where.AtStart());
 }
 
@@ -676,7 +441,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     // Perhaps only its break was on air, and a position in the film was for this turn.
     if (left && left != item && left->Record() != item->Record()) left->Record()->cue.MarkMoved();
     if (left == item && where.inTurn) item->Breaks().MarkLeft();    // news can come in its next pass
-    const bool isRemoved = PlaysNoMore(list_, left);                // behind this switch
+    const bool isRemoved = PlaysNoMore(left);                       // behind this switch
     list_.locks.HoldFrames();    // already here: an object that both items share stays current
     {
         ListHold hold(list_.locks, LockMode::Write, "NextItemCore");
@@ -698,12 +463,8 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;
     const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
     std::function<bool()> leadsElsewhere;
-    if (where.inTurn && where.Start() < 0)
-        leadsElsewhere = [&, before = list_.items.EntriesUpTo(list_.items.IndexOf(item))] {
-            const Item put = FindNewBefore(list_, item, before, left);
-            if (put && !IsEarly(put)) putInFront_ = put;
-            return static_cast<bool>(putInFront_);
-        };
+    if (where.inTurn && where.Start() < 0 && !FindInFront(left, item))
+        leadsElsewhere = [&] { return static_cast<bool>(putInFront_ = FindInFront(left, item)); };
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position), leadsElsewhere);
     if (FAILED(hr) || putInFront_) {
         item->SetActive(nullptr);
@@ -717,13 +478,13 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 // list stands on the first of them until it starts. Nothing is started when one of them has moved the list.
 // PLAYLIST_S_WAITS: for a start time.
 HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment begin = History::Now();
     const Item before = list_.items.Current();
     const bool comesNext = list_.items.FindNextPlayable(before, true) == target;
     bool isInTurn = where.inTurn;    // else the target was asked for
     Item missed;
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
-        const bool runs = list_.IsPlaying() || (where.starts && orders == list_.play.Orders());
+        const bool runs = list_.IsPlaying() || (where.starts && !list_.history.Has(History::Ordered, begin));
         Item after;
         comingItem_ = target;
         if (target->IsCommand() && runs) {
@@ -731,12 +492,12 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
         } else {
             if (isInTurn && target->IsPlaylistItem())
                 list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
-            const uint64_t moves = list_.breaks.Moves();
+            const History::Moment started = History::Now();
             const Item behind = FindFollowing(target);
             const bool hasStarted =
                 StartTurn(target, missed ? where.AtStart() : where, missed && target == before, turn);
             // A nested list begins here, and its handlers may have moved this one or taken it out.
-            if (list_.breaks.Moves() != moves || list_.items.Current() != before) {
+            if (list_.history.Has(History::Moved, started) || list_.items.Current() != before) {
                 turn->item = {};
                 list_.starter.DeactivateLater(target);
                 return S_OK;
@@ -782,17 +543,17 @@ bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn
 // A result: the list doesn't go on to what follows the command.
 std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, bool isInTurn, Item* after) {
     list_.locks.HoldFrames();    // one that seeks what ends here would show it once more
-    const uint64_t moves = list_.breaks.Moves();
+    const History::Moment begin = History::Now();
     // A fade out of this list only shows it: the command comes when the list goes on, if it does.
     const bool isDue = !isInTurn || (where.inTurn ? !NestedList::FadesOut(list_) && TakeTurn(command)
                                                   : list_.scheduler.TakeRun(command.Get()));
     const int64_t place = command->ListOffset() + list_.items.LoopTime();
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
     const Item left = WithoutCommand(list_.items.Current());
-    const std::vector<Item> way = where.inTurn ? FindWay(list_, left, command) : std::vector<Item>();
+    const bool comesNext = where.inTurn && !FindInFront(left, command);
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
-    const Item put = goesBehindLast_ ? Item() : FindPutInFront(list_, left, way);    // by a handler: it plays first
+    const Item put = comesNext && !goesBehindLast_ ? FindInFront(left, command) : Item();    // by a handler
     // An item that a client takes off air shows no picture any more, and one that has ended its last one.
     const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
     if (result == PLAYLIST_S_STAY && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
@@ -806,7 +567,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     if (where.inTurn && IsOutBehind(put ? left : command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
-    if (list_.breaks.Moves() == moves) return {};
+    if (!list_.history.Has(History::Moved, begin)) return {};
     ++vainMoves_;
     return S_OK;
 }
@@ -819,7 +580,7 @@ Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries)
                               : list_.items.FindPlayableBehind(entries, list_.IsLoop());
     // The next pass may begin with it.
     if (isBehindLast && after == command) after = list_.items.FindNextPlayable(command, list_.IsLoop());
-    return PlaysNoMore(list_, after) ? nullptr : after;
+    return PlaysNoMore(after) ? nullptr : after;
 }
 
 void NextItem::RemoveRun(const Item& command, bool hasRun) {
@@ -839,17 +600,13 @@ Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
 }
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
-    const ListRules rules(list_.owner.Tree());
     const Item last = list_.play.EndedBehind();
     const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
-    if (!isThere && IsLast(last)) return EndList(rules);
-    const Item following = IsMovedPast(last, awaited) ? awaited : list_.items.FindNextPlayable(last, true);
-    Item film = following;    // a client may have put one in front of what was awaited
-    for (int32_t seen = 0; film && film != awaited && film->IsCommand() && seen < list_.items.Count(); ++seen)
-        film = list_.items.FindNextPlayable(film, true);
-    const bool isInFront = film && film != awaited && !film->IsCommand() && RuleNow(film) == WaitRule::Play;
-    Item next = isThere && !isInFront ? awaited : following;
-    if (RuleNow(next) == WaitRule::Skip)
+    const Leg leg = FindLeg(last, awaited);
+    if (!isThere && !leg.item) return EndList();
+    const Item put = isThere && !leg.isMoved ? FindInFront(last, awaited, true) : Item();    // by a client
+    Item next = put ? put : isThere ? awaited : leg.item;
+    if (FindWait(next).Now() == WaitRule::Skip)
         if (const Item unscheduled = FindUnscheduled(next)) next = unscheduled;
     if (const Wait wait = FindWait(next); wait.Now() != WaitRule::Play) {
         const bool pauses = wait.rule == WaitRule::PauseIn || wait.rule == WaitRule::PauseOut;
@@ -858,19 +615,7 @@ HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
         return PLAYLIST_S_WAITS;
     }
     const HRESULT hr = NextItemCore(next, {.inTurn = true, .starts = true});
-    return FAILED(hr) ? EndList(rules) : hr;
-}
-
-bool NextItem::IsEarly(const Item& item) const { return RuleNow(item) != WaitRule::Play; }
-
-bool NextItem::StopsBefore(const Item& awaited) const {
-    const WaitRule rule = RuleNow(awaited);
-    return rule == WaitRule::Stop || rule == WaitRule::Skip;
-}
-
-bool NextItem::IsHiddenUntilStart(const Item& awaited) const {
-    const Wait wait = FindWait(awaited);
-    return wait.Now() != WaitRule::Play && (wait.rule == WaitRule::Stop || wait.rule == WaitRule::Skip);
+    return FAILED(hr) ? EndList() : hr;
 }
 
 void NextItem::ReturnFromCommand() {
@@ -882,35 +627,13 @@ void NextItem::ReturnFromCommand() {
 
 HRESULT NextItem::GoOnWithCommand(const Item& command) {
     const HRESULT hr = NextItemCore(command, {.starts = true});
-    return FAILED(hr) ? EndList(ListRules(list_.owner.Tree())) : hr;
+    return FAILED(hr) ? EndList() : hr;
 }
 
 bool NextItem::TakeTurn(const Item& command) {
-    const uint64_t moves = list_.breaks.Moves();
-    if (std::exchange(takenIn_, moves) != moves) taken_.clear();
-    const int32_t number = command->Record()->Number();
-    if (std::ranges::find(taken_, number) != taken_.end() || !list_.scheduler.TakeRun(command.Get())) return false;
-    taken_.push_back(number);
-    keepsTaken_ = true;
+    if (HasHadTurn(command) || !list_.scheduler.TakeRun(command.Get())) return false;
+    command->Times().turnAt = History::Now();
     return true;
-}
-
-bool NextItem::HasHadTurn(const Item& command) const {
-    return std::ranges::find(takenBefore_, command->Record()->Number()) != takenBefore_.end();
-}
-
-// The list goes from one item to another by itself, or comes to the same one again. What lies ahead until it is back at
-// the first and has had its turn had a film put in front of it since, and doesn't get another one in this pass.
-void NextItem::KeepTurns(const Item& from, const Item& to) {
-    const int32_t count = list_.items.Count(), step = list_.owner.PlaybackRate() < 0 ? count - 1 : 1;
-    const int32_t begin = list_.items.IndexOf(to), end = list_.items.IndexOf(from);
-    std::vector<int32_t> ahead;
-    for (int32_t index = begin; begin >= 0 && end >= 0 && index != end; index = (index + step) % count) {
-        const int32_t number = list_.items.At(index)->Record()->Number();
-        if (std::ranges::find(taken_, number) != taken_.end()) ahead.push_back(number);
-    }
-    taken_ = std::move(ahead);
-    takenIn_ = list_.breaks.Moves();
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.
@@ -922,19 +645,12 @@ bool NextItem::MovesInVain() {
 
 HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
     const auto hasMoved = list_.breaks.WatchMoves();
-    const struct Way {
-        Way(Leaving& now, Leaving next) : now(now), outer(std::exchange(now, std::move(next))) {}
-        ~Way() { now = outer; }
-        Leaving& now;
-        const Leaving outer;
-    } way(leaving_, {list_.items.Current(), list_.breaks.Moves()});
+    const bool isPassedOver = command_.behind && command_.runs;    // the list has come here by that one
+    const CommandScope scope(command_, {.behind = list_.items.Current(), .runs = command_.runs});
     BStr name;
     command->ItemCommandGet(name.Put(), nullptr, nullptr);
     list_.owner.FireListEvent(name.Utf8(), "playlist-command", {}, command->Identity());
-    if (hasMoved() || std::exchange(executing_, true)) return S_OK;
-    const HRESULT hr = Run(command, place);
-    executing_ = false;
-    return hr;
+    return hasMoved() || isPassedOver ? S_OK : Run(command, place);
 }
 
 std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
@@ -944,7 +660,7 @@ std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
 }
 
 bool NextItem::IsLeaving(const Item& item) const {
-    return item && item == leaving_.item && list_.breaks.Moves() == leaving_.moves;
+    return item && item == command_.behind && !list_.history.Has(History::Moved, command_.begin);
 }
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
@@ -952,19 +668,18 @@ HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
     const bool isPlaying = list_.IsPlaying();
     // Backwards a place on the border of two items belongs to the first one.
     if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);
-    const auto outer = std::exchange(place_, {place, list_.breaks.Moves()});
-    ++running_;
-    const HRESULT hr = command->ItemCommandExecute(list_.owner.Identity());
-    --running_;
-    place_ = outer;
-    if (isPlaying && !list_.IsPlaying()) list_.play.MarkHalted();
+    const HRESULT hr = [&] {
+        const CommandScope scope(command_, {.behind = command_.behind, .place = place, .runs = true});
+        return command->ItemCommandExecute(list_.owner.Identity());
+    }();
+    if (isPlaying && !list_.IsPlaying()) list_.history.Note(History::Halted);
     return hr;
 }
 
-bool NextItem::RunsCommand() const { return list_.locks.IsInStep() && running_ > 0; }
+bool NextItem::RunsCommand() const { return list_.locks.IsInStep() && command_.runs; }
 
 std::optional<int64_t> NextItem::CommandPlace() const {
-    return RunsCommand() && place_.moves == list_.breaks.Moves() ? place_.time : std::nullopt;
+    return RunsCommand() && !list_.history.Has(History::Moved, command_.begin) ? command_.place : std::nullopt;
 }
 
 void NextItem::RemovePlayed(const Item& item) {
@@ -999,16 +714,8 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
 void NextItem::SettleNext(const Item& previous) { SettleNext(previous, list_.items.Next()); }
 
 void NextItem::SettleNext(const Item& previous, const Item& prepared) {
-    const Item following = FindCued(list_.items.Current());
-    const bool isLost = following && list_.starter.ReadinessOf(following) == Readiness::Failed;
-    if (isLost && !previous && list_.IsPlaying()) return;    // ReviewNext knows what stands in for it
-    PrepareNext(following == list_.items.Current() ? nullptr : following, previous, prepared);
-}
-
-void NextItem::PrepareNext(const Item& following, const Item& previous, const Item& prepared) {
-    const Item current = list_.items.Current();
+    const Item current = list_.items.Current(), following = FindPrepared();
     list_.items.SetNext(following);
-
     for (const Item& item : {previous, prepared})
         if (item != current && item != following) list_.starter.DeactivateLater(item);
     if (!following || following == prepared) return;

@@ -1,26 +1,21 @@
 // What the list does when an item has ended, and how it gets to another one.
 #pragma once
-#include <atomic>
 #include <optional>
 #include <vector>
 
+#include "playlist/History.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/Stretch.h"
+#include "playlist/WayAhead.h"
 
 namespace nolvaret {
-
-class PlaylistParts;
-
-struct Halt;
-struct ListRules;
-enum class WaitRule;
 
 inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269;    // never reaches a client
 
 // Inside a step, unless said otherwise.
-class NextItem {
+class NextItem : public WayAhead {
 public:
-    explicit NextItem(PlaylistParts& list) : list_(list) {}
+    explicit NextItem(PlaylistParts& list) : WayAhead(list) {}
 
     // The source has ended, or with it the list. Announces that, and takes the step that follows. `played`: what the
     // item had played when that was seen.
@@ -44,20 +39,10 @@ public:
     // The list stands on the first picture of this nested list until its time. If that has lost its entries since, it
     // begins with those that it has now. Also outside a step.
     HRESULT ReenterAwaited(const ItemList::Item& item);
-    // How long the list has still to wait for this item, 100 ns: for its time, or for what a nested list begins with.
-    int64_t UntilStart(const ItemList::Item& item) const;
-    bool IsEarly(const ItemList::Item& item) const;                  // the list would wait for its time now
-    bool StopsBefore(const ItemList::Item& awaited) const;           // and stop until then
-    bool IsHiddenUntilStart(const ItemList::Item& awaited) const;    // by that rule, also in the last second
-    bool MayPassOver(const ItemList::Item& awaited) const;           // by its rule, since something else can play now
     // The list is about to go on air in its turn: from an item whose rule is "skip" to what plays in its place.
     void PassOverEarly();
     // From a command to the item that it stands for, which goes on.
     void ReturnFromCommand();
-    // A client starts the list: it may have edited it, and commands that it comes to again run again.
-    void LetTurnsLapse() { keepsTaken_ = false; }
-    // Before the list came to stand on the item that it waits for. With either lock of the list.
-    bool HasHadTurn(const ItemList::Item& command) const;
     // The start time of a command has come that the list waits for.
     HRESULT GoOnWithCommand(const ItemList::Item& command);
 
@@ -67,7 +52,7 @@ public:
         std::optional<double> seconds{};
         bool inTurn = false;     // the list has come to it by playing
         bool starts = false;     // the list is about to: commands are executed although it is stopped
-        bool mayStop = false;    // in front of it, as PauseOrStopAt says
+        bool mayStop = false;    // in front of it, as PauseOrStopBehind says
 
         double Start() const { return seconds.value_or(-1); }
         Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
@@ -84,20 +69,6 @@ public:
     // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
     // now may have changed it. A step of its own, if so.
     void ReviewNext();
-    // Which entry plays behind this one, for all who ask what comes: behind a command that moves the list the one to
-    // which it leads. One that will be passed over until its start time isn't meant. Empty: the list ends. With either
-    // lock of the list.
-    ItemList::Item FindFollowing(const ItemList::Item& item) const;
-    // The film that plays next, also behind commands, or behind the list's end what its next start begins with: that is
-    // kept ready, and named to clients. A command only if there is nothing else.
-    ItemList::Item FindCued(const ItemList::Item& item) const;
-    // When what is on air ends, something else plays: the list doesn't end there, nor wait for a client or a start
-    // time.
-    bool PlaysOn() const;
-    bool Repeats() const;                                    // as one item of the list around it
-    bool HasFilmBehind(const ItemList::Item& item) const;    // before the list's end or its out point
-    bool HasMoreBehind(ItemList::Item item) const;           // there, and one that can play now
-    bool CanPlayNow(const ItemList::Item& item) const;
     // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
     // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
     // time.
@@ -114,13 +85,12 @@ public:
     // While the list goes on from this item, which has ended: the film that comes next, for news that the item is
     // given. Empty: none follows before its start time. No value: the list isn't about to leave it. Any thread.
     std::optional<ItemList::Item> FindComingBehind(const ItemList::Item& item) const;
-    void GoBehindLast() { goesBehindLast_ = true; }      // the command that is executing leads over the list's end
-    bool IsMissing(const ItemList::Item& item) const;    // it couldn't be opened ahead of its turn
+    void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
     struct Begin;
-    struct Wait;
     class Passage;
+    class CommandScope;
     struct Turn {
         StartedItem item{};
         BreakList::PlayPoint point{};    // where it begins
@@ -128,25 +98,12 @@ private:
 
     void FireEndOfFile(IUnknown* source);
     ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, bool goesOn = false);
-    WaitRule RuleNow(const ItemList::Item& item) const;
-    Wait FindWait(const ItemList::Item& item) const;
-    Wait FindWaitInside() const;
-    ItemList::Item FindUnscheduled(ItemList::Item item) const;
-    bool WillBeSkipped(const ItemList::Item& item) const;
-    ItemList::Item FindPrepared() const;
     // `prepared`: what has been open for this turn so far.
     void SettleNext(const ItemList::Item& previous, const ItemList::Item& prepared);
-    void PrepareNext(const ItemList::Item& following, const ItemList::Item& previous, const ItemList::Item& prepared);
 
     HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {});
-    bool LiesBefore(const ItemList::Item& item, const ItemList::Item& other) const;
-    bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;
-    bool IsLast(const ItemList::Item& item) const;
-    bool IsOutBehind(const ItemList::Item& item) const;
-    HRESULT EndList(const ListRules& rules);
-    void PauseOrStopAt(const ListRules& rules, const ItemList::Item& left);
-    Halt FindStop(const ListRules& rules, const ItemList::Item& left, const ItemList::Item& item) const;
-    bool TakesOffAir(const Halt& stop) const;
+    HRESULT EndList();
+    void PauseOrStopBehind(const ItemList::Item& left);
     bool StopsBeforeTurn(const ItemList::Item& item, Where where) const;
 
     HRESULT GoTo(ItemList::Item target, Where where);
@@ -160,34 +117,21 @@ private:
                                        ItemList::Item* after);
     ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);
     bool TakeTurn(const ItemList::Item& command);
-    void KeepTurns(const ItemList::Item& from, const ItemList::Item& to);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
 
-    PlaylistParts& list_;
-    std::atomic<bool> awaitsBefore_{false};    // an item that lies before the current one: the next pass begins with it
-    struct Leaving {
-        ItemList::Item item{};
-        uint64_t moves = 0;    // BreakPlayer::Moves
-    } leaving_;
+    struct Command {
+        ItemList::Item behind{};           // the entry from which the list goes on, whether that is removed or not
+        std::optional<int64_t> place{};    // in the list, which stands there until it is moved
+        bool runs = false;                 // else it is only announced
+        History::Moment begin = History::Now();
+    } command_;                                    // that has its turn
     CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
     ItemList::Item putInFront_;                    // by a handler, of what the list was about to play
-    bool executing_ = false;                       // a command that is reached meanwhile is passed over
-    int running_ = 0;                              // commands
     bool goesBehindLast_ = false;
-    struct {
-        std::optional<int64_t> time{};
-        uint64_t moves = 0;    // BreakPlayer::Moves
-    } place_;
     int vainMoves_ = 0;        // by commands, since the last picture
     uint64_t pictures_ = 0;    // at the last one of them
-    // Commands that have had their turn since the list was last moved, by ObjectRecord::Number: it comes to them again
-    // when it is started while it waits behind them for a start time, or when a handler puts an item in front of them.
-    std::vector<int32_t> taken_;
-    uint64_t takenIn_ = 0;                   // BreakPlayer::Moves
-    std::atomic<bool> keepsTaken_{false};    // over the next item, too
-    std::vector<int32_t> takenBefore_;       // `taken_` until the list came to its current item
 };
 
 }    // namespace nolvaret

@@ -42,14 +42,16 @@ bool GetsMoreAtEnd(PlaylistParts& list, const Stretch& ended, const Item& item) 
 
 // ---- As clients ask for it ----
 
-HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
-    const uint64_t stop = stops_;
+HRESULT PlayControl::SetPlayState_I(double pauseSeconds, Cause cause) {
+    const History::Moment begin = History::Now();
     const bool mayWait = !ListLocks::IsInAnyStep();
-    const std::optional<HRESULT> hr = TryPlayState(pauseSeconds, stop, mayWait);
-    return hr ? *hr : TryPlayState(pauseSeconds, stop, false).value_or(E_FAIL);
+    const std::optional<HRESULT> hr = TryPlayState(pauseSeconds, cause, begin, mayWait);
+    return hr ? *hr : TryPlayState(pauseSeconds, cause, begin, false).value_or(E_FAIL);
 }
 
-std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait) {
+std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause cause, History::Moment begin,
+                                                 bool mayWait) {
+    const auto isOvertaken = [this, begin] { return list_.history.Has(History::Stopped, begin); };
     SuspendWait();
     const Item first = mayWait && !list_.IsPlaying() ? FindFirst() : Item();
     const bool isOpenFeed =
@@ -59,26 +61,26 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     else if (pauseSeconds < 0)
         list_.conductor.EndSilence();
     ApiHold api(list_.locks, "SetPlayState_I");
-    if (stop != stops_) return S_OK;    // it came behind this start
-    if (!api) {                         // the step under way may be waiting for this thread
-        list_.Later({}, [this, pauseSeconds, stop] {
+    if (isOvertaken()) return S_OK;
+    if (!api) {    // the step under way may be waiting for this thread
+        list_.Later({}, [this, pauseSeconds, cause, isOvertaken] {
             ApiHold later(list_.locks, "SetPlayState_I");
-            if (stop == stops_ && list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds);
+            if (!isOvertaken() && list_.owner.ListState() > eZS_Closed) SetPlayState_I(pauseSeconds, cause);
         });
         return S_OK;
     }
     SuspendWait();    // one that the step before this has begun
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (list_.IsPlaying()) {
-        ChangePlaying(pauseSeconds);
+        ChangePlaying(pauseSeconds, cause);
         return S_OK;
     }
     const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : awaited_.Get();
-    if (endNews_ == EndNews::Told) ForgetBegun();    // it starts anew
+    if (list_.history.HasEnded()) list_.history.Note(History::Left);    // it starts anew
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
         if (FAILED(hr) && hr != E_ABORT) return hr;
-        if (stop != stops_ || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
+        if (isOvertaken() || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
     }
     if (isOpenFeed && list_.starter.ReadinessOf(first) == Readiness::Missing) {
         awaited_ = awaited;
@@ -86,6 +88,12 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     }
 
     list_.owner.Output().TimedStopSet_I(0);
+    if (const std::optional<HRESULT> result = GoToStart(pauseSeconds, awaited)) return result;
+    return StartStopped(pauseSeconds, cause, awaited);
+}
+
+// From where the list stands to what it starts with. A result: nothing starts now.
+std::optional<HRESULT> PlayControl::GoToStart(double pauseSeconds, const Item& awaited) {
     list_.next.GoOnBehindFade(true);
     RewindAfterEnd();
     ReturnToMissed();
@@ -101,23 +109,24 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     if (StandsOnAwaited(awaited)) {
         AwaitStart(awaited);    // unless the list leaves it now
         const Item first = FindPutBefore(awaited);
-        if (!first) {
-            if (pauseSeconds == 0) SuspendWait();
-            return S_OK;
-        }
+        if (!first && pauseSeconds == 0) SuspendWait();
+        if (!first) return S_OK;
         if (const HRESULT hr = list_.position.PlaylistPosSet_I(first->Identity(), 0); FAILED(hr)) return hr;
     }
-    if (WaitsBehindCurrent()) {
-        const uint64_t orders = orders_;
-        const HRESULT hr = list_.next.GoOnBehindWait(awaited);
-        if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();    // only that time starts the list now
-        if (hr == PLAYLIST_S_WAITS) return S_OK;
-        const bool wasTold = orders != orders_ && endNews_ == EndNews::Told;    // by an entry `pause` on the way
-        if (hr == PLAYLIST_E_END && !wasTold) ListEnded();
-        if (FAILED(hr) || orders != orders_) return hr == PLAYLIST_E_END ? S_OK : hr;
-        end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
-        if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
-    }
+    if (!WaitsBehindCurrent()) return std::nullopt;
+    const History::Moment begin = History::Now();
+    const HRESULT hr = list_.next.GoOnBehindWait(awaited);
+    const bool isOrdered = list_.history.Has(History::Ordered, begin);    // by an entry `pause` on the way
+    if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();       // only that time starts the list now
+    if (hr == PLAYLIST_S_WAITS) return S_OK;
+    if (hr == PLAYLIST_E_END && !(isOrdered && list_.history.HasEnded())) ListEnded();
+    if (FAILED(hr) || isOrdered) return hr == PLAYLIST_E_END ? S_OK : hr;
+    end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
+    if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
+    return std::nullopt;
+}
+
+HRESULT PlayControl::StartStopped(double pauseSeconds, Cause cause, const Item& awaited) {
     if (const Item first = HasNeverPlayed() ? list_.position.FindFirst() : Item();
         first && first != list_.items.Current()) {
         list_.items.SetCurrent(first);
@@ -129,13 +138,12 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = [&] {
-        const struct Starting {
-            PlayControl& play;
-            ~Starting() { play.starts_ = play.keepsWaitInside_ = false; }
-        } starting{*this};
-        starts_ = true;
-        keepsWaitInside_ = goesOn_ || pauseSeconds >= 0;
-        return PlaylistStart(pauseSeconds);
+        const struct Scope {
+            std::atomic<Starting>& starting;
+            ~Scope() { starting = Starting::No; }
+        } scope{starting_};
+        starting_ = cause == Cause::StopOver || pauseSeconds >= 0 ? Starting::KeepsWaits : Starting::Plainly;
+        return PlaylistStart(pauseSeconds, cause);
     }();
     if (SUCCEEDED(hr)) {
         if (pauseSeconds < 0 && !standsAtEnd) MarkBegun(awaited);
@@ -153,13 +161,6 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
     return hr == PLAYLIST_E_NO_CURRENT ? S_OK : hr;    // clients start an empty list to see its background
 }
 
-HRESULT PlayControl::StartAtTime() {
-    startsAtTime_ = true;
-    const HRESULT hr = SetPlayState_I(-1);
-    startsAtTime_ = false;
-    return hr;
-}
-
 void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     if (list_.IsPlaying()) list_.conductor.EndSilence();
     ApiHold api(list_.locks, "GoOnWithOuter");
@@ -168,24 +169,25 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     if (atTime && PauseLeft() > 0) return;    // it begins with that
     if (keepsWait && FindAwaited()) return;
     SuspendWait();
-    ++orders_;
-    const bool outer = std::exchange(startsAtTime_, atTime);
-    ChangePlaying(-1, keepsWait);
-    startsAtTime_ = outer;
+    list_.history.Note(History::Ordered);
+    ChangePlaying(-1, atTime ? Cause::StartTime : Cause::Client, keepsWait);
 }
 
+// It plays on behind a stop until this list starts again.
 bool PlayControl::HasEndedOffAir(const Item& item) const {
-    eZState state = eZS_Running;
-    return stoppedIn_ == Stretch(item) && SUCCEEDED(item->ObjectStateGet(&state)) && state == eZS_Stopped;
+    const NestedList nested(item);
+    const History::Moment came = list_.history.Last(History::Moved);    // to this item
+    return nested && nested->owner.ListState() == eZS_Stopped && nested->play.end_ != End::None &&
+           nested->history.HasEnded() && nested->history.Has(History::Ended, came) &&
+           list_.history.Has(History::Stopped, came);
 }
 
 // Before the start of a closed list. If that takes long the background comes on air meanwhile.
 void PlayControl::OpenFirst() {
-    const uint64_t stop = stops_;
     ++openingFirst_;
-    list_.Later(kBackgroundDelay, [this, stop] {
-        if (openingFirst_ > 0 && stop == stops_ && list_.owner.ListState() == eZS_Closed)
-            QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
+    list_.Later(kBackgroundDelay, [this, begin = History::Now()] {
+        const bool isOver = openingFirst_ == 0 || list_.history.Has(History::Stopped, begin);
+        if (!isOver && list_.owner.ListState() == eZS_Closed) QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
@@ -200,7 +202,7 @@ Item PlayControl::FindNextStart() const {
     ListHold hold(list_.locks, LockMode::Read, "FindNextStart");
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
-        if (MustRewind()) return list_.position.FindBeginning();
+        if (WillRewind()) return list_.position.FindBeginning();
         const Item missed = missed_.Get();
         const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
@@ -226,34 +228,25 @@ bool PlayControl::WaitsBehindCurrent() const {
     if (end_ != End::Stopped) return end_ == End::Waits && ended_.IsOf(current);
     if (EndedBehind() != current) return true;
     return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
-           list_.next.HasFilmBehind(current);
+           list_.next.HasFilmBehind(current, false);
 }
 
 // Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.
 bool PlayControl::StandsOnAwaited(const Item& awaited) const {
     return awaited && awaited == list_.items.Current() && list_.items.Background() && !list_.IsPlaying() &&
-           !isSought_ && !WaitsBehindCurrent() && list_.next.IsHiddenUntilStart(awaited);
+           !isSought_ && !WaitsBehindCurrent() && list_.next.IsEarly(awaited) &&
+           ShowsOther(list_.next.FindWait(awaited).rule);
 }
 
-// What can play since then between the film that has ended and this item, with the new commands in front of it.
+// A film has come in front of this item since the one before it ended. What plays first then.
 Item PlayControl::FindPutBefore(const Item& awaited) const {
-    const auto& items = list_.items.Items();
-    const auto ended = std::ranges::find_if(items, [this](const Item& item) { return ended_.IsOf(item); });
-    Item first, film;
-    for (Item entry = ended != items.end() ? *ended : Item(); entry != awaited;) {
-        entry = entry ? list_.items.FindNextPlayable(entry, false) : Item();
-        if (!entry || (entry->IsCommand() && list_.position.GoalOf(entry))) return nullptr;
-        if (ended_.IsOf(entry)) {    // another item that shares the film's object
-            first = film = nullptr;
-        } else if (!film && entry != awaited) {
-            if (list_.next.CanPlayNow(entry)) film = entry;
-            if (!first && (film || (entry->IsCommand() && !list_.next.HasHadTurn(entry)))) first = entry;
-        }
-    }
-    return film ? first : Item();
+    const std::vector<Item> before = list_.items.EntriesUpTo(list_.items.IndexOf(awaited));
+    const auto ended = std::ranges::find_if(
+        before, [&](const Item& item) { return item != awaited && ended_.IsOf(item); });    // they may share an object
+    return ended != before.end() ? list_.next.FindInFront(*ended, awaited, true) : Item();
 }
 
-void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
+void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWaitInside) {
     const eZState before = list_.owner.ListState();
     // An entry `pause` that the operator steps over: his pause goes on, and no further.
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
@@ -274,10 +267,10 @@ void PlayControl::ChangePlaying(double pauseSeconds, bool keepsWaitInside) {
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
     if (const Item playing = list_.GetPlayingItem(); pauseSeconds < 0 && playing)
-        EndItsPause(playing, startsAtTime_, keepsWaitInside);
+        EndItsPause(playing, cause == Cause::StartTime, keepsWaitInside);
     SetRunState(pauseSeconds);
     const eZState now = list_.owner.ListState();
-    if (now == before || (now == eZS_Paused && starts_)) return;    // the start tells it when it is on air
+    if (now == before || (now == eZS_Paused && IsStarting())) return;    // the start tells it when it is on air
     list_.FireEvent(now == eZS_Paused ? "pause" : "start", FormatFixed(pauseSeconds, 3));
 }
 
@@ -287,14 +280,15 @@ void PlayControl::SetRunState(double pauseSeconds) {
         silent_ = covered_ = nullptr;
         isShortStop_ = false;
     }
-    // Another picture would be the last one, and end once more. A client who pauses a list that waits there ends no
-    // wait.
-    if (pauses && (leavesPause_ || (end_ == End::Paused && FindSuspended())))
+    // Only a client who pauses a list that pauses already steps to another picture. At an end that would be the last
+    // one, and end once more: a list that waits there waits on.
+    const bool steps = list_.owner.ListState() == eZS_Paused && !(end_ == End::Paused && FindSuspended());
+    if (pauses && !steps)
         list_.owner.Output().PauseOn_I(pauseSeconds);
     else
         list_.owner.Output().SetRunState_I(pauseSeconds, pauses ? eRS_Paused : eRS_Running);
     list_.owner.SetListState(pauses ? eZS_Paused : eZS_Running);
-    endNews_ = EndNews::Due;
+    list_.history.Note(History::Played);
     list_.titles.FollowPause();    // at once: theirs may be over before the next review
 }
 
@@ -302,22 +296,25 @@ double PlayControl::PauseLeft() const {
     return list_.owner.ListState() == eZS_Paused ? list_.owner.Output().GetPauseRemaining() : -1;
 }
 
-uint64_t PlayControl::EndStarts() {
-    const uint64_t stop = ++stops_;
+History::Moment PlayControl::EndStarts() {
+    const History::Moment stop = list_.history.Note(History::Stopped);
     list_.starter.EndWaits();
     return stop;
 }
 
+History::Moment PlayControl::Stops() const { return list_.history.Last(History::Stopped); }
+
 void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();
-    ForgetBegun();
+    list_.history.Note(History::Left);
     silent_ = covered_ = nullptr;
-    const uint64_t stop = inTurn ? ++stops_ : EndStarts();    // a client may be sending the list on
+    // In its turn: a client may be sending the list on.
+    const History::Moment stop = inTurn ? list_.history.Note(History::Stopped) : EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
     if (!api) return list_.Later({}, [this, seconds] { Stop(seconds); });
     SuspendWait();    // one that the step before this has begun
     // Behind the end it would start the list anew.
-    if (endNews_ != EndNews::Due && !FindAwaited()) seconds = 0;
+    if (!list_.history.HasPlayed() && !FindAwaited()) seconds = 0;
     const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
@@ -327,7 +324,7 @@ void PlayControl::Stop(double seconds, bool inTurn) {
         Pause(pause == 0 ? 0 : seconds + std::max(pause, 0.0));
         return TellStop(seconds, hasPlayed);
     }
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
     if (list_.IsPlaying()) resumes_ = Stretch(inTurn ? Item() : WithoutCommand(list_.items.Current()));
     pauseBehindStop_ = pause;
@@ -362,27 +359,28 @@ void PlayControl::StopOnAir() {
 }
 
 // Counts by the clock while no frames of a background do.
-void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
+void PlayControl::WatchTimedStop(double seconds, History::Moment stop) {
     const double before = list_.owner.Output().TimedStopGet_I();
     const auto delay = std::chrono::milliseconds(std::lround(std::min(seconds, kLongestTimer) * 1000));
     list_.Later(delay, [this, before, stop] {
         const double left = list_.owner.Output().TimedStopGet_I();
-        if (stop != stops_ || list_.owner.ListState() != eZS_Stopped || left <= 0) return;
+        const bool isOver = list_.history.Has(History::Stopped, stop) || list_.owner.ListState() != eZS_Stopped;
+        if (isOver || left <= 0) return;
         if (list_.items.Background() && left < before) return WatchTimedStop(left + kLongestFrame, stop);
         if (list_.owner.Output().TimedStopEnd_I()) GoOnAfterStop();
     });
 }
 
 void PlayControl::GoOnAfterStop() {
-    const uint64_t stop = stops_;
+    const auto isOvertaken = [this, begin = History::Now()] { return list_.history.Has(History::Stopped, begin); };
     if (list_.starter.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
-        return list_.Later(kLookAgain, [this, stop] {
-            if (stop == stops_ && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
+        return list_.Later(kLookAgain, [this, isOvertaken] {
+            if (!isOvertaken() && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
     }
-    const auto goOnLater = [this, stop] {
-        list_.Later({}, [this, stop] {
-            if (stop == stops_) GoOnAfterStop();
+    const auto goOnLater = [this, isOvertaken] {
+        list_.Later({}, [this, isOvertaken] {
+            if (!isOvertaken()) GoOnAfterStop();
         });
     };
     const Item first = FindFirst();
@@ -391,21 +389,19 @@ void PlayControl::GoOnAfterStop() {
     list_.starter.OpenForList(first);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return goOnLater();
-    if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
+    if (isOvertaken() || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
     list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
     const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
-    if (awaited && list_.next.StopsBefore(awaited)) return WaitOn(awaited);
+    if (awaited && ShowsOther(list_.next.FindWait(awaited).Now())) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
-    goesOn_ = true;
-    SetPlayState_I(early ? 0 : pauseBehindStop_);
-    goesOn_ = false;
+    SetPlayState_I(early ? 0 : pauseBehindStop_, Cause::StopOver);
     if (FindEarly()) WaitOn(early);
 }
 
 // An edit may have put another item into the place of what the list had come to, or given that a start time.
 void PlayControl::ReviewBehindStop() {
-    if (endNews_ != EndNews::Due || FindAwaited() || WaitsBehindCurrent()) return;
+    if (!list_.history.HasPlayed() || FindAwaited() || WaitsBehindCurrent()) return;
     const Item before = list_.items.Current(), first = list_.position.FindFirst();
     if (!first || first->IsCommand() || resumes_.IsOf(first) || HasBegun(first) || !list_.next.IsEarly(first)) return;
     if (first != before) {
@@ -463,7 +459,7 @@ bool PlayControl::StandsBefore(IUnknown* source) const {
 }
 
 void PlayControl::Pause(double seconds) {
-    ++orders_;
+    list_.history.Note(History::Ordered);
     if (list_.owner.ListState() == eZS_Paused)
         list_.owner.Output().PauseOn_I(seconds);
     else
@@ -474,7 +470,7 @@ void PlayControl::PauseAtStart(double seconds) {
     StandOnFirstPicture();
     const bool pauses = list_.owner.ListState() == eZS_Paused;
     if (pauses && list_.owner.Output().GetPauseRemaining() == 0) return;
-    if (starts_ && !pauses)
+    if (IsStarting() && !pauses)
         SetRunState(seconds);
     else
         Pause(seconds);
@@ -522,7 +518,7 @@ void PlayControl::WaitOn(const Item& item) {
 
 void PlayControl::MarkBegun(const Item& item) {
     if (!item || item != list_.items.Current() || Awaits(item)) return;
-    item->StartTime().UseUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
+    item->StartTime().UseUp(list_.scheduler.StartMoment(item.Get()));
     const NestedList nested(item);
     if (const Item first = nested ? nested->items.Current() : Item(); first && nested->next.IsEarly(first))
         nested->play.MarkBegun(first);
@@ -530,19 +526,22 @@ void PlayControl::MarkBegun(const Item& item) {
 
 bool PlayControl::TakeBegun(const Item& item) {
     const bool hasBegun = HasBegun(item);
-    item->StartTime().Come(Forgotten());
+    item->StartTime().Come();
     return hasBegun;
 }
 
 bool PlayControl::HasBegun(const Item& item) const {
-    return item->StartTime().IsUsedUp(list_.scheduler.StartMoment(item.Get()), Forgotten());
+    const std::optional<History::Moment> begun = item->StartTime().UsedUp(list_.scheduler.StartMoment(item.Get()));
+    return begun && !IsLeftSince(*begun);
 }
 
 // A nested list closes behind its turn, so what happens to the lists around it counts there too.
-uint64_t PlayControl::Forgotten() const {
+bool PlayControl::IsLeftSince(History::Moment moment) const {
     const NestedList outer = NestedList::Around(list_);
-    return forgotten_ + (outer ? outer->play.Forgotten() : 0);
+    return list_.history.Has(History::Left, moment) || (outer && outer->play.IsLeftSince(moment));
 }
+
+bool PlayControl::HasStayedSince(const Item& item) const { return !IsLeftSince(item->StartTime().CameAt()); }
 
 bool PlayControl::IsToCome(const Item& awaited) const {
     return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) && !awaited->IsEmptyPlaylistItem();
@@ -553,7 +552,8 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     ListHold hold(list_.locks, LockMode::Read, "IsVainWait");
     if (!hold || !IsToCome(awaited)) return true;
     if (awaited->IsCommand() && list_.scheduler.IsDue(awaited.Get())) return false;    // the clock goes on with it
-    return list_.next.UntilStart(awaited) <= 0 || list_.next.MayPassOver(awaited);
+    const Wait wait = list_.next.FindWait(awaited);
+    return wait.left <= 0 || (wait.Now() == WaitRule::Skip && list_.next.FindUnscheduled(awaited));
 }
 
 // The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What
@@ -626,15 +626,13 @@ HRESULT PlayControl::GoOnWithCommand(const Item& command) {
     }
     const bool wasPaused = list_.owner.ListState() == eZS_Paused;
     if (wasPaused) list_.owner.SetListState(eZS_Running);    // or an entry `pause` would take the wait for a client's
-    const uint64_t orders = orders_;
-    const bool outer = std::exchange(leavesPause_, wasPaused);
+    const History::Moment begin = History::Now();
     const HRESULT hr = list_.next.GoOnWithCommand(command);
-    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) {
         ListEnded();
         return S_OK;
     }
-    if (FAILED(hr) || orders != orders_) return hr;    // it has paused or stopped the list
+    if (FAILED(hr) || list_.history.Has(History::Ordered, begin)) return hr;    // it has paused or stopped the list
     if (!wasPaused) return SetPlayState_I(-1);
     SetRunState(-1);
     list_.FireEvent("start", FormatFixed(-1, 3));
@@ -672,20 +670,18 @@ bool PlayControl::IsHeldUp() const {
 
 // The thread that asks sends the pictures of the pause, so another one waits.
 bool PlayControl::IsNextOpening() {
-    const uint64_t pause = orders_;
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
     if (list_.starter.IsBeingMovedAtEnd()) return true;
-    if (opensNextIn_ != pause) {
+    if (!nextOpening_ || list_.history.Has(History::Ordered, nextOpening_->begin)) {    // it is another pause
         if (!list_.starter.MustOpenNext()) return false;
-        list_.Later({}, [this, pause] {
-            list_.starter.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
-            uint64_t latest = hasWaitedIn_;    // a later pause may have waited already
-            while (latest < pause && !hasWaitedIn_.compare_exchange_weak(latest, pause)) {
-            }
+        nextOpening_ = std::make_shared<NextOpening>();
+        list_.Later({}, [this, opening = nextOpening_] {
+            list_.starter.WaitForNext(
+                [&] { return list_.history.Has(History::Ordered, opening->begin) || !StandsAtEnd(); });
+            opening->isOver = true;
         });
-        opensNextIn_ = pause;
     }
-    return hasWaitedIn_ < pause;
+    return !nextOpening_->isOver;
 }
 
 bool PlayControl::IsSilentBehind(IUnknown* source) const {
@@ -710,9 +706,7 @@ HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }
-    const bool outer = std::exchange(leavesPause_, true);
     const HRESULT hr = list_.next.MoveOn(false, awaited);
-    leavesPause_ = outer;
     if (hr == PLAYLIST_E_END) ListEnded();
     return hr;
 }
@@ -722,7 +716,7 @@ void PlayControl::ListEnded() {
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
     end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
-    endNews_ = EndNews::Told;
+    list_.history.Note(History::Ended);
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
     if (list_.starter.HasPendingFailureEvents())
@@ -740,8 +734,10 @@ void PlayControl::ListEnded() {
 // list begins with is opened before the step, which would hold up all clients' calls as long as its disk doesn't
 // answer.
 void PlayControl::RewindSoon() {
-    auto rewind = [this, end = ++endCount_] {
-        auto isOver = [&] { return end != endCount_ || !MustRewind() || list_.owner.ListState() != eZS_Stopped; };
+    auto rewind = [this, end = History::Now()] {
+        auto isOver = [&] {
+            return list_.history.Has(History::Ended, end) || !WillRewind() || list_.owner.ListState() != eZS_Stopped;
+        };
         // Its last film may be needed for a fade, or get another one behind it.
         const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
         if (!isOver() && isNeeded) return RewindSoon();
@@ -760,7 +756,7 @@ void PlayControl::PassEndUp() {
 
 // Also for a start that comes before the timer: from where the list has ended, it would end again at once.
 void PlayControl::RewindAfterEnd() {
-    if (!MustRewind()) return;
+    if (!WillRewind()) return;
     const Item first = list_.position.FindBeginning();
     const bool isClosed =
         first && list_.starter.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
@@ -780,32 +776,23 @@ void PlayControl::RewindAfterEnd() {
         first->Record()->cue.MarkMoved();
         first->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(first));
     }
-    MarkRewound();
+    end_ = End::Rewound;
 }
 
 HRESULT PlayControl::GoToBeginning(ListPosition::Reason reason) {
     const HRESULT hr = list_.position.GoToBeginning(reason);
-    if (SUCCEEDED(hr) && !list_.IsPlaying()) MarkRewound();
+    if (SUCCEEDED(hr) && !list_.IsPlaying()) end_ = End::Rewound;
     return hr;
-}
-
-void PlayControl::MarkRewound() {
-    rewoundBackwards_ = list_.owner.PlaybackRate() < 0;
-    if (const Item current = list_.items.Current()) seeksThen_ = current->Record()->seeks.load();
-    end_ = End::Rewound;
-}
-
-// What has rewound does so once more when its rate turns round, unless it has been moved since.
-bool PlayControl::MustRewind() const {
-    if (end_ != End::Rewound) return end_ == End::Rewinds;
-    const Item current = list_.items.Current();
-    return current && !list_.IsPlaying() && current->Record()->seeks == seeksThen_ &&
-           rewoundBackwards_ != (list_.owner.PlaybackRate() < 0);
 }
 
 bool PlayControl::StandsAtBeginning() const {
     const bool isForward = list_.owner.PlaybackRate() > 0;
-    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || (end_ == End::Rewound && !MustRewind()));
+    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || end_ == End::Rewound);
+}
+
+void PlayControl::MarkBeginning() {
+    end_ = End::Begins;
+    list_.history.Note(History::Filled);
 }
 
 void PlayControl::ReviewBeginning() {
@@ -816,17 +803,17 @@ void PlayControl::ReviewBeginning() {
     list_.items.SetCurrent(first);
     list_.starter.InitCur(first);
     list_.next.SettleNext(before);
-    seeksThen_ = first->Record()->seeks.load();
 }
 
 void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
     if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
-    if (MustRewind()) RewindSoon();
+    if (end_ == End::Rewound && !list_.IsPlaying()) end_ = End::Rewinds;    // its beginning is the other one now
+    if (WillRewind()) RewindSoon();
     // At its time it begins where it does in this direction. On air its news wait in front of it, see TurnNews.
     const Item awaited = FindAwaited();
     if (awaited && !(awaited == current && awaited->InterruptedAt())) isSought_ = true;
-    if (current && !list_.IsPlaying() && IsHalted()) GoBackBeforeHalt(current);
+    if (current && !list_.IsPlaying() && list_.history.IsHalted()) GoBackBeforeHalt(current);
 }
 
 void PlayControl::GoBackFromEnd() {
@@ -838,7 +825,7 @@ void PlayControl::GoBackFromEnd() {
         return;
     }
     end_ = End::None;
-    endNews_ = EndNews::Due;
+    list_.history.Note(History::Played);
     list_.owner.SetListState(eZS_Running);
     last->ItemFilePlayStart();
     list_.switcher.Reconnect(last);
@@ -864,7 +851,7 @@ bool PlayControl::HasMoreBehindEnd() const {
     if (!hasEnded || list_.owner.PlaybackRate() < 0 || list_.next.Repeats()) return false;
     ListHold hold(list_.locks, LockMode::Read, "HasMoreBehindEnd");
     const Item last = hold ? WithoutCommand(EndedBehind()) : Item();
-    return last && list_.next.HasMoreBehind(last);
+    return last && list_.next.HasFilmBehind(last, true);
 }
 
 bool PlayControl::StandsOn(IUnknown* object) const {
@@ -921,13 +908,13 @@ void PlayControl::ReturnToMissed() {
 
 // ---- On air and off ----
 
-HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
+HRESULT PlayControl::PlaylistStart(double pauseSeconds, Cause cause) {
     const Item chosen = list_.items.Current();
     list_.position.GoToFirst();
     SetRunState(pauseSeconds);
     if (!list_.items.Current()) return PLAYLIST_E_NO_CURRENT;
     StartedItem started;
-    if (const HRESULT hr = StartFirst(&started); hr != S_OK) return hr;
+    if (const HRESULT hr = StartFirst(cause, &started); hr != S_OK) return hr;
     if (chosen && chosen != started.Get())
         list_.next.SettleNext(chosen);
     else
@@ -936,25 +923,25 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds) {
     list_.breaks.Prepare();
     const Item first = list_.items.Current();    // a break may have moved the list
     if (!first || !list_.IsPlaying()) return S_FALSE;
-    if (HRESULT hr = PutFirstOnAir(first); FAILED(hr) || !list_.IsPlaying()) return hr;
+    if (HRESULT hr = PutFirstOnAir(first, cause); FAILED(hr) || !list_.IsPlaying()) return hr;
     list_.PrepareRepeat();
     return S_OK;
 }
 
 // What the list stands on, or else the first item behind it that can be started. Commands on the way are executed, up
 // to one that moves or stops the list.
-HRESULT PlayControl::StartFirst(StartedItem* started) {
+HRESULT PlayControl::StartFirst(Cause cause, StartedItem* started) {
     using From = ItemStarter::From;
     Item item = list_.items.Current();
     std::vector<Item> missing;
     From from = From::WhereItIs;
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         if (list_.items.IndexOf(item) < 0) return PLAYLIST_E_NOT_IN_LIST;
-        const uint64_t moves = list_.breaks.Moves();
+        const History::Moment begin = History::Now();
         Item after;
         if (item->IsCommand() && list_.IsPlaying()) {
             StandAt(item);
-            after = list_.next.ExecuteFirst(item, goesOn_);
+            after = list_.next.ExecuteFirst(item, cause == Cause::StopOver);
             if (!after && Waits()) return S_FALSE;
         } else {
             const Item before = list_.items.Current();
@@ -970,7 +957,7 @@ HRESULT PlayControl::StartFirst(StartedItem* started) {
         }
         if (!after || after == item) break;
         item = after;
-        from = list_.breaks.Moves() == moves ? From::Start : From::WhereItIs;
+        from = list_.history.Has(History::Moved, begin) ? From::WhereItIs : From::Start;
     }
     if (missing.empty()) return PLAYLIST_E_END;
     StandAt(missing.front());
@@ -993,16 +980,16 @@ bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
     });
 }
 
-HRESULT PlayControl::PutFirstOnAir(const Item& item) {
+HRESULT PlayControl::PutFirstOnAir(const Item& item, Cause cause) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
     const bool hasPaused = std::exchange(pausedOn_, Stretch()) == Stretch(item);
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
-    if (!startsAtTime_ && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
+    if (cause != Cause::StartTime && !hasPaused && item->PlayPosition() == 0) HaltAtFirst(item);
     if (list_.owner.ListState() == eZS_Paused) StandOnFirstPicture();
     list_.FireEvent("start");
-    starts_ = false;
+    starting_ = Starting::No;
     // By that, by a command before it, or by the client who has started the list.
     if (list_.owner.ListState() == eZS_Paused)
         list_.FireEvent("pause", FormatFixed(list_.owner.Output().GetPauseRemaining(), 3));
@@ -1011,13 +998,11 @@ HRESULT PlayControl::PutFirstOnAir(const Item& item) {
 
 // A nested list pauses in place of a stop for a time, as in Stop.
 void PlayControl::HaltAtFirst(const Item& item) {
-    const Halt pause = HaltAtStart(item, item_options::kPauseIn), stop = HaltAtStart(item, item_options::kStopIn);
-    const bool pauses = pause || ListRules(list_.owner.Tree()).onNext == ListRules::PauseIn;
-    const double stopped = stop && list_.owner.Output().GetInternalReceiver() > 0 ? stop.seconds : 0;
-    if (!pauses && stopped == 0) return;
+    const Halts halts(nullptr, item, list_.owner.Tree());
+    const double stopped = list_.owner.Output().GetInternalReceiver() > 0 ? halts.stop.seconds : 0;
+    if (!halts.pauseIn && stopped == 0) return;
     if (stopped > 0) isShortStop_ = true;
-    const bool isEndless = pauses && pause.seconds == 0;
-    PauseAtStart(isEndless ? 0 : pause.seconds + stopped);
+    PauseAtStart(halts.pauseIn.endless ? 0 : halts.pauseIn.seconds + stopped);
 }
 
 // A nested list that was stopped on its last picture, or in the pause there, has ended before it could tell that.
@@ -1032,8 +1017,6 @@ void PlayControl::TakeEndOffAir() {
 
 HRESULT PlayControl::PlaylistStop(const Item& removed) {
     ForgetPendingNext();
-    if (const Item playing = list_.IsPlaying() ? list_.GetPlayingItem() : Item())
-        stoppedIn_ = playing->IsPlaylistItem() && playing->Phase() != ePP_Stopped ? Stretch(playing) : Stretch();
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
     if (list_.owner.ListState() == eZS_Paused && current && !current->IsCommand() &&

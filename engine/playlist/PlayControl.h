@@ -1,9 +1,11 @@
 // Start, pause and stop of the list as a whole.
 #pragma once
 #include <atomic>
+#include <memory>
 #include <optional>
 #include <utility>
 
+#include "playlist/History.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/ListPosition.h"
 #include "playlist/Stretch.h"
@@ -20,22 +22,26 @@ public:
     // ---- Steps of their own, also inside another one ----
 
     // Below 0 the list runs, else it pauses: so many seconds, or with 0 until it is started.
-    HRESULT SetPlayState_I(double pauseSeconds);
-    HRESULT StartAtTime();    // of the item that the list stands on: no halt there counts
+    enum class Cause {
+        Client,
+        StartTime,    // of the item that the list stands on: no halt there counts
+        StopOver,     // a timed one: start times count
+    };
+    HRESULT SetPlayState_I(double pauseSeconds, Cause cause = Cause::Client);
     // Of a nested list: a client starts the one around it, which ends a pause in both. atTime: that has begun with this
     // one at its start time, and ends no timed pause. keepsWait: no client starts that one to play on, so what waits
     // here for a start time waits on.
     void GoOnWithOuter(bool atTime, bool keepsWait);
     // In a step that puts this list on air: only into a pause, or since a timed stop is over.
-    bool KeepsWaitInside() const { return keepsWaitInside_; }
+    bool KeepsWaitInside() const { return starting_ == Starting::KeepsWaits; }
     // The background comes on air, with a time only for so long. Its frames count that time, or without it the clock. A
     // nested list pauses for that time, in silence. On its way to an item (`inTurn`) or by a command: a pause that has
     // begun there follows.
     void Stop(double seconds, bool inTurn = false);
     void GoOnAfterStop();    // its time is over
-    // A stop or a close comes: starts that still wait for an opening are over. Returns its number.
-    uint64_t EndStarts();
-    uint64_t Stops() const { return stops_; }    // so far; a start that one has overtaken does nothing
+    // A stop or a close comes: starts that still wait for an opening are over.
+    History::Moment EndStarts();
+    History::Moment Stops() const;    // the last of them
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
@@ -87,10 +93,7 @@ public:
     HRESULT GoToBeginning(ListPosition::Reason reason = ListPosition::Reason::Rewind);
     // The entries have changed. A list that nobody has sent elsewhere begins with the first of them.
     void ReviewBeginning();
-    void MarkBeginning() {    // it has got its first item
-        end_ = End::Begins;
-        endNews_ = EndNews::None;
-    }
+    void MarkBeginning();    // it has got its first item
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
     void RewindOtherWay();
     // The same for a nested list that has ended, while the one around it still waits for what follows: it goes back
@@ -98,19 +101,15 @@ public:
     void GoBackFromEnd();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
-    uint64_t Orders() const { return orders_; }    // to run, to pause or to stop, so far
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
     void HoldLastPicture(IUnknown* source, bool waits);
-    // An entry has stopped the list, and no client has stopped, closed or started it since.
-    void MarkHalted() { haltedAt_ = orders_ + stops_; }
-    bool IsHalted() const { return haltedAt_ == orders_ + stops_; }
     void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
     bool HasEnded() const { return end_ > End::Paused; }
-    bool IsStarting() const { return starts_; }                    // the list runs, and nothing is on air yet
-    bool HasNeverPlayed() const { return end_ == End::Begins; }    // since it has got its first item
-    bool WillRewind() const { return end_ == End::Rewinds; }       // where it stands doesn't matter any more
+    bool IsStarting() const { return starting_ != Starting::No; }    // the list runs, and nothing is on air yet
+    bool HasNeverPlayed() const { return end_ == End::Begins; }      // since it has got its first item
+    bool WillRewind() const { return end_ == End::Rewinds; }         // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
     bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
     // The same, whatever has interrupted the item since: in this turn on air.
@@ -138,10 +137,9 @@ public:
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
     // stopped, started anew or sent to another item before.
     void MarkBegun(const ItemList::Item& item);
-    void ForgetBegun() { ++forgotten_; }
     bool TakeBegun(const ItemList::Item& item);    // that time has come
     // Since then nobody has stopped this list or one around it, or sent it elsewhere.
-    bool HasStayedSince(const ItemList::Item& item) const { return item->StartTime().HasComeIn(Forgotten()); }
+    bool HasStayedSince(const ItemList::Item& item) const;
     // After a change of the list: goes on, on the pool, when that time or its item has been taken away.
     void EndVainWait();
     // The same when that change has moved the list: what it stands on now may have a start time of its own.
@@ -172,20 +170,10 @@ public:
     // This nested list was on air at the last stop, and has come to its end since.
     bool HasEndedOffAir(const ItemList::Item& item) const;
 
-    // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
-    HRESULT PlaylistStart(double pauseSeconds);
     // removed: what is on air has left the list, and fades out all the same.
     HRESULT PlaylistStop(const ItemList::Item& removed = {});
     // Fires "EOL" and passes the end to the outer list; then the list rewinds.
     void ListEnded();
-    enum class EndNews {
-        None,    // it hasn't played since it has got its first item
-        Due,     // it has
-        Told,    // and has ended since
-    };
-    // For another end than that: "EOL" is told once for each time that the list has played.
-    EndNews TakeEndNews() { return endNews_.exchange(EndNews::Told); }
-    bool HasToldEnd() const { return endNews_ == EndNews::Told; }
     // Sends the outer list an end of stream when the locks are free, unless this one plays again by then.
     void PassEndUp();
 
@@ -194,10 +182,12 @@ public:
 
 private:
     // Empty: the feed that comes first has been lost since it was found open, and a step can't wait for it.
-    std::optional<HRESULT> TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait);
+    std::optional<HRESULT> TryPlayState(double pauseSeconds, Cause cause, History::Moment begin, bool mayWait);
+    std::optional<HRESULT> GoToStart(double pauseSeconds, const ItemList::Item& awaited);
+    HRESULT StartStopped(double pauseSeconds, Cause cause, const ItemList::Item& awaited);
     void OpenFirst();
     ItemList::Item FindNextStart() const;
-    void ChangePlaying(double pauseSeconds, bool keepsWaitInside = false);
+    void ChangePlaying(double pauseSeconds, Cause cause = Cause::Client, bool keepsWaitInside = false);
     void StopInPause();
     void TellStop(double seconds, bool hasPlayed);
     void StopOnAir();
@@ -212,7 +202,7 @@ private:
     ItemList::Item FindSuspended() const { return isSuspended_ ? awaited_.Get() : ItemList::Item(); }
     bool IsToCome(const ItemList::Item& awaited) const;
     bool HasBegun(const ItemList::Item& item) const;
-    uint64_t Forgotten() const;
+    bool IsLeftSince(History::Moment moment) const;
     bool IsVainWait(const ItemList::Item& awaited) const;
     bool IsVainBetweenSteps(const ItemList::Item& awaited, const ItemList::Item& inside) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
@@ -220,33 +210,31 @@ private:
     void ReviewBehindStop();
     void WaitOn(const ItemList::Item& item);
     void ReviewWait();
-    void WatchTimedStop(double seconds, uint64_t stop);
+    void WatchTimedStop(double seconds, History::Moment stop);
     void RewindSoon();
-    bool MustRewind() const;
     bool RepeatBehindEnd();
     void GoBackBeforeHalt(const ItemList::Item& current);
     void RewindAfterEnd();
-    void MarkRewound();
     void ReturnToMissed();
     bool HasOthersThatPlay(const std::vector<ItemList::Item>& missing) const;
     void StayStopped();
     void RewindBackground(const ItemList::Item& background);
-    HRESULT StartFirst(StartedItem* started);
+    // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
+    HRESULT PlaylistStart(double pauseSeconds, Cause cause);
+    HRESULT StartFirst(Cause cause, StartedItem* started);
     void StandAt(const ItemList::Item& item);
-    HRESULT PutFirstOnAir(const ItemList::Item& item);
+    HRESULT PutFirstOnAir(const ItemList::Item& item, Cause cause);
     void HaltAtFirst(const ItemList::Item& item);
     void TakeEndOffAir();
 
     PlaylistParts& list_;
-    std::atomic<uint64_t> stops_{0};
-    std::atomic<uint64_t> orders_{0};                          // to run, to pause or to stop, that have become steps
-    std::atomic<uint64_t> opensNextIn_{0}, hasWaitedIn_{0};    // pauses at an end, by the order that began them
-    std::atomic<uint64_t> haltedAt_{UINT64_MAX};               // the sum of both, which only grows
-    bool leavesPause_ = false;                                 // what comes next may pause too
-    std::atomic<bool> starts_{false};                          // and nothing is on air yet
-    bool goesOn_ = false;                                      // a timed stop is over: start times count
-    bool startsAtTime_ = false;
-    std::atomic<bool> keepsWaitInside_{false};
+    struct NextOpening {    // what follows a pause at an end
+        const History::Moment begin = History::Now();
+        std::atomic<bool> isOver{false};
+    };
+    std::shared_ptr<NextOpening> nextOpening_;          // of the thread that sends the pause
+    enum class Starting { No, Plainly, KeepsWaits };    // KeepsWaitInside
+    std::atomic<Starting> starting_{Starting::No};
     double pauseBehindStop_ = -1;    // as for SetPlayState_I
     // Where the list stands, until it is given another position.
     enum class End {
@@ -259,22 +247,16 @@ private:
         Rewinds,    // behind the last: it is to go back to its start
     };
     std::atomic<End> end_{End::None};
-    std::atomic<EndNews> endNews_{EndNews::None};
-    std::atomic<bool> rewoundBackwards_{false};    // its beginning was the one for this direction
-    std::atomic<uint64_t> seeksThen_{0};           // of its current item
-    Stretch ended_;                                // what the item that the list stands behind had played
+    Stretch ended_;    // what the item that the list stands behind had played
     std::atomic<uint64_t> picturesThen_{0};
     CAutoObj<CCoZItem> awaited_, startsOutOf_, passed_;
     std::atomic<bool> isSuspended_{false};    // a pause or a stop has come since: the list doesn't go on by itself
     std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
-    std::atomic<uint64_t> forgotten_{0};      // how often: what has begun before that counts no more
     CAutoObj<CCoZItem> silent_, covered_;     // until the list runs again: see IsSilentBehind and StandsBefore
     std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
     CAutoObj<CCoZItem> missed_;
-    double missedAt_ = 0;                  // seconds of its play time, as for PlaylistPosSet_I
-    std::atomic<uint64_t> endCount_{0};    // ends of the list
-    Stretch pausedOn_;                     // the list was stopped in a pause on its picture
-    Stretch stoppedIn_;                    // of a nested list that was on air
+    double missedAt_ = 0;    // seconds of its play time, as for PlaylistPosSet_I
+    Stretch pausedOn_;       // the list was stopped in a pause on its picture
     // Plays behind a timed stop whatever its start time: it was on air, or a client has sent the list there since.
     Stretch resumes_;
     std::atomic<int> openingFirst_{0};

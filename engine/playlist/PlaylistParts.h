@@ -6,6 +6,7 @@
 #include "output/PlaylistOutput.h"
 #include "playlist/BreakPlayer.h"
 #include "playlist/Conductor.h"
+#include "playlist/History.h"
 #include "playlist/ItemList.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/ListDocument.h"
@@ -57,6 +58,7 @@ public:
 
     ListOwner& owner;
     ListLocks locks;
+    History history;
     ScheduledStarts scheduledStarts{*this};
     Scheduler scheduler{scheduledStarts};
     ItemList items{locks, scheduler};

@@ -107,7 +107,7 @@ bool ScheduledStarts::LeaveToList(const Item& item) const {
 
 // This list, or one around it.
 bool ScheduledStarts::GoesOn() const {
-    if (list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.play.IsHalted()) return true;
+    if (list_.IsPlaying() || list_.owner.Output().HasTimedStop_I() || list_.history.IsHalted()) return true;
     const NestedList outer = NestedList::Around(list_);
     return outer && outer->scheduledStarts.GoesOn();
 }
@@ -382,7 +382,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     const bool isBefore = in > 0 && list_.owner.PlaybackRate() > 0;
     const double begin = list_.play.IsInTurn(item) ? -1 : isBefore ? ToSeconds(in) : 0;
     if (!list_.IsPlaying() || item != list_.items.Current()) MakeBreaksDue(item);
-    const uint64_t orders = list_.play.Orders();
+    const History::Moment before = History::Now();
     const HRESULT hr = list_.position.PlaylistPosSet_I(item->Identity(), begin, ListPosition::Reason::Time);
     const Item current = list_.items.Current();    // another one when the item can't be opened
     if (current != item) item->Breaks().EndPass();
@@ -391,7 +391,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     // A list that waits on the item must go on all the same.
     if (!current) return PLAYLIST_E_NO_CURRENT;
     place->Keep();
-    if (orders == list_.play.Orders())
+    if (!list_.history.Has(History::Ordered, before))
         return QueryFor<IZContainer_I>(Identity())->ItemPlay_I(current->Identity(), true);
     // A command at its very start has paused or stopped this list: only those around it start.
     list_.locks.WhenFree([this] {

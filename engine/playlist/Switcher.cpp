@@ -65,10 +65,11 @@ std::optional<double> Switcher::BehindLastPicture(const Item& item, double playb
 
 HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchMode mode, double position,
                                        const std::function<bool()>& leadsElsewhere) {
-    const uint64_t number = ++count_;
+    const History::Moment begin = list_.history.Note(History::Switched);
+    const auto isOver = [&] { return list_.history.Has(History::Switched, begin); };    // a handler has switched again
     list_.locks.HoldFrames();
     list_.titles.Leave();
-    if (count_ != number) return S_FALSE;
+    if (isOver()) return S_FALSE;
     if (to && !to->IsCommand()) list_.starter.KeepStarted(ActiveForm(to));
     const CuedFilm cued(to);
     const Item leaving = ActiveForm(from);
@@ -86,7 +87,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         if (!mixes) Disconnect(leaving, keepsMix);
         RepeatShared(leaving, false);
         FireSwitch(leaving, leavingPath, "from");
-        if (count_ != number) return S_FALSE;
+        if (isOver()) return S_FALSE;
         if (leadsElsewhere && leadsElsewhere()) {
             passedOver_ = to;
             return S_FALSE;
@@ -116,7 +117,7 @@ HRESULT Switcher::SwitchWithTransition(const Item& from, const Item& to, SwitchM
         PassFormats(entering);
     }
     FireSwitch(entering, ToUtf8(entering->Path()), "to");
-    if (count_ != number) return S_FALSE;
+    if (isOver()) return S_FALSE;
     if (cued.BeginsEarlier(entering, list_.owner.PlaybackRate()))
         entering->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(entering));
     if (mode == SwitchMode::Return && entering->Phase() == ePP_Closed)

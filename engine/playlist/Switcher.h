@@ -57,7 +57,6 @@ private:
     void FireSwitch(const ItemList::Item& item, std::string_view path, std::string_view param);
 
     PlaylistParts& list_;
-    uint64_t count_ = 0;             // of the switches begun
     ItemList::Item passedOver_{};    // what had left the air for this makes room for another item
 };
 

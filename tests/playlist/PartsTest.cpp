@@ -5,6 +5,7 @@
 #include <latch>
 
 #include "packer/IZPackerImpl.h"
+#include "playlist/History.h"
 #include "playlist/ItemList.h"
 #include "playlist/Scheduler.h"
 #include "tests/fileobject/FileTools.h"
@@ -50,6 +51,20 @@ struct Dropped final : ComObject<Dropped, IUnknown> {
 };
 
 }    // namespace
+
+TEST(History, TellsWhatHasComeSince) {
+    History list, around;
+    EXPECT_FALSE(list.HasPlayed() || list.HasEnded());
+    for (const History::Event event : {History::Ended, History::Filled, History::Played}) list.Note(event);
+    const History::Moment begin = History::Now();
+    EXPECT_TRUE(list.HasPlayed());
+    EXPECT_FALSE(list.Has(History::Played, begin));
+    around.Note(History::Stopped);    // the moments are those of all lists
+    EXPECT_TRUE(around.Has(History::Stopped, begin));
+    EXPECT_FALSE(list.Has(History::Stopped, begin));
+    list.Note(History::Ended);
+    EXPECT_TRUE(list.HasEnded() && !list.HasPlayed());
+}
 
 TEST_F(PartsTest, FindsWhoFollows) {
     auto follows = [&](int index, bool wrap) { return NameOf(items.FindNextPlayable(items.At(index), wrap)); };
