@@ -39,9 +39,7 @@ constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its send
 constexpr std::chrono::milliseconds kLookAgain{50};
 constexpr std::chrono::seconds kLongestFill{3};           // of a stream's buffer, before its first picture
 constexpr std::chrono::milliseconds kFirstOfList{200};    // that another list takes for its first picture
-constexpr std::chrono::seconds kLastChance{8};            // of a film as a break that can't come later any more
 constexpr std::chrono::milliseconds kShortWait{40};       // for which the pictures on their way last
-constexpr std::chrono::seconds kOnceMore{3};              // at a start, for a stream that has failed before
 constexpr std::chrono::seconds kStaysOpen{1};             // what a wait has opened, for the step behind it
 constexpr std::chrono::seconds kTurnsBack{5};             // what the list has turned away from
 constexpr std::chrono::seconds kLastLook{2};              // before its turn, at a film whose disk hasn't answered
@@ -702,10 +700,8 @@ bool ItemStarter::HasOther(const Item& playing) const {
 }
 
 // While it is being opened. The item that it interrupts stands still for it as long as for its own data.
-bool ItemStarter::IsHung(const Item& item) {
-    const ItemOpening::State opening = item->Record()->opening.Get();
-    return IsOpening(item) && !IsRemote(item) &&
-           opening.IsLate(LimitOf(item->InnerObject().Get(), target_options::kReadFileWait));
+bool ItemStarter::IsHung(const Item& item) const {
+    return IsOpening(item) && !IsRemote(item) && !MayStillCome(item, Wanted::AsBreak, ItemOpening::Clock::now());
 }
 
 bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
@@ -727,71 +723,180 @@ bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
     return item->Record()->opening.Get().isUnderWay;
 }
 
-// While one item takes long to open, the one behind it opens too, and then the next: a disk that doesn't answer costs
-// its time once, and not for each film that lies there.
-class ItemStarter::Behind {
+// Somebody waits until an item can go on air: the list at its turn, or a client who has sent it there. While one takes
+// long to open, the one behind it opens too, and then the next: a disk that doesn't answer costs its time once, and not
+// for each film that lies there.
+class ItemStarter::Wait {
 public:
-    Behind(ItemStarter& starter, Item item) : gone(starter), starter_(starter), item_(std::move(item)) {}
-    ~Behind() {
-        for (const Item& item : opened_)
-            starter_.list_.Later(kStaysOpen, [&starter = starter_, item] { starter.Deactivate(item, false); });
-    }
-    Behind(const Behind&) = delete;
-    Behind& operator=(const Behind&) = delete;
+    using Clock = ItemOpening::Clock;
 
-    void Look() {    // call it while something opens
-        const auto now = ItemOpening::Clock::now();
-        if (!item_ || now < next_) return;
-        next_ = now + kNextBehind;
-        int32_t left = starter_.CountItems();
-        auto isPassed = [&] {
-            return item_->IsCommand() || starter_.ReadinessOf(item_) == Readiness::Failed || IsDiskLate(item_);
-        };
-        do item_ = starter_.FindNext(item_);
-        while (item_ && --left > 0 && isPassed());
-        const bool opens =
-            item_ && starter_.ReadinessOf(item_) >= Readiness::Closed && !starter_.list_.switcher.FadesOut(item_);
-        if (!opens || std::ranges::find(opened_, item_) != opened_.end()) {
-            item_ = nullptr;    // one that can play, or round the list
-            return;
-        }
-        starter_.OpenOnPool(item_, starter_.requests_);
-        opened_.push_back(item_);
+    // `isOver`: nobody wants it any more. `first`: of the items that are tried one after the other.
+    Wait(ItemStarter& starter, Wanted wanted, std::function<bool()> isOver, Item first = nullptr)
+        : wanted(wanted), starter_(starter), isOver_(std::move(isOver)), behind_(std::move(first)), gone_(starter) {}
+    ~Wait() {
+        for (const Item& item : opened_) starter_.KeepOpenAWhile(item);
     }
+    Wait(const Wait&) = delete;
+    Wait& operator=(const Wait&) = delete;
 
-    // One before it has run out its time, and this one hangs too: so does the disk of both. What is queued in the item
-    // may lie elsewhere. A disk that only has to wake up isn't read for a while either.
-    bool IsVain(const Item& item) const {
-        if (item->HasWaitingTarget()) return false;
-        return (hasTimedOut_ && IsHung(item)) || IsOnSilentDisk(item) ||
-               (IsUnread(item) && starter_.CanPlayFrom(starter_.FindNext(item)));
-    }
-    void EndWait(const Item& item) {
-        ItemOpening& opening = item->Record()->opening;
-        if (IsVain(item)) opening.GiveUp();
-        const ItemOpening::State now = opening.Get();
-        hasTimedOut_ |= now.HasTimedOut();
-    }
-    bool HasTimedOut() const { return hasTimedOut_; }
-    bool WaitForDisks(const Item& first, const std::function<bool()>& isOver);
+    // Opens it, and once more if it may be back since the last try. True: it is there. Else it is passed over.
+    bool For(const Item& item, From from = From::Start, double position = 0);
+    bool ForBreaks(const std::vector<BreakList::Entry>& due);    // the same, up to the first one that is there
+    void ForPictures(const Item& item);                          // of the transition to it
+    // From this item on nothing can play. True: something may by now.
+    bool ForAny(const Item& first);
 
-    bool isTurn = false;    // of what opens: a client hasn't sent the list there
-    bool isLed = false;     // a command has: films have as long as behind what is on air
-    const ItemOpening::Clock::time_point begin = ItemOpening::Clock::now();
-    GoneFilms gone;
+    Wanted wanted;
+    bool stands = true;    // the last picture; else what is on air plays on
 
 private:
-    static void AddFailedFolders(const Item& item, std::set<std::string>* folders);
+    bool IsPassed(const Item& item);
+    bool IsDue(const Item& item, Clock::time_point turn) const;
+    bool IsVain(const Item& item) const;
+    bool HasOther(const Item& item) const;
+    void Open(const Item& item, From from, double position);
+    void OpenBehind();
+    void While(const std::function<bool()>& goOn, bool isRemote = false);
 
     ItemStarter& starter_;
-    Item item_;
+    const std::function<bool()> isOver_;
+    const Clock::time_point begin_ = Clock::now();
+    Item behind_;    // the last one that was looked at
+    Clock::time_point openBehindAt_ = begin_ + kTimeToOpen;
     std::vector<Item> opened_;
-    bool hasTimedOut_ = false;
-    ItemOpening::Clock::time_point next_ = ItemOpening::Clock::now() + kTimeToOpen;
+    GoneFilms gone_;
+    bool hasTimedOut_ = false;    // one before
 };
 
+bool ItemStarter::Wait::For(const Item& item, From from, double position) {
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    const AwaitedObject awaited(record);
+    const Due due(starter_, item, !stands || !starter_.due_.Get());    // a client may be calling for another one
+    const Readiness readiness = starter_.ReadinessOf(item);
+    if (readiness == Readiness::Nothing || starter_.PlaysElsewhere(item)) return true;
+    if (IsClosed(readiness) && IsPassed(item)) return false;
+
+    const bool isRemote = readiness == Readiness::Missing || IsRemote(item), hadFailed = readiness == Readiness::Failed;
+    Clock::time_point turn = isRemote || item->IsBreak() ? Clock::now() : begin_;    // one for several films that fail
+    Wanted now = wanted;
+    auto isHoped = [&] {
+        // The list stands still by now, and waits for this call as for what follows by itself.
+        const bool isHeld = !stands && starter_.heldSince_.load() != kNotHeld;
+        if (isRemote && now < Wanted::AtTurn && (isHeld || NestedList::IsAwaited(starter_.list_))) {
+            now = Wanted::AtTurn;
+            turn = Clock::now();
+        }
+        Awaited about = starter_.About(item);
+        about.hadFailed = hadFailed;
+        const bool isInTime = Clock::now() < about.HopedUntil(now, turn);
+        if (isInTime && isHeld && isRemote) starter_.heldSince_ = Clock::now();
+        return isInTime || (!about.isFilling && !HasOther(item));
+    };
+    int tries = kStartTries;
+    if (!stands) starter_.heldSince_ = kNotHeld;    // the one before it couldn't be opened
+    While(
+        [&] {
+            if (isOver_()) return false;
+            if (tries > 0 && IsDue(item, turn)) --tries, Open(item, from, position);
+            OpenBehind();
+            return (IsOpening(item) || IsFilling(item)) && !IsVain(item) && isHoped();
+        },
+        isRemote);
+    const bool hasWaited = !ListLocks::IsInAnyStep() && !isOver_();
+    if (hasWaited && !item->IsBreak() && IsOpening(item)) record->opening.GiveUp();
+    hasTimedOut_ |= record->opening.Get().HasTimedOut();
+    starter_.KeepOpenAWhile(item);    // the list may go another way
+    return starter_.ReadinessOf(item) < Readiness::Closed;
+}
+
+bool ItemStarter::Wait::ForBreaks(const std::vector<BreakList::Entry>& due) {
+    return std::ranges::any_of(due, [this](const BreakList::Entry& entry) {
+        return (For(entry.item) && starter_.ReadinessOf(entry.item) == Readiness::Ready) || isOver_();
+    });
+}
+
+void ItemStarter::Wait::ForPictures(const Item& item) {
+    const Item leaving = starter_.list_.GetPlayingItem();
+    item->ReadThroughPictures();    // it may have been open before it was the next item
+    While(
+        [&] { return !isOver_() && (item->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures())); });
+}
+
+// Its disk has been silent for as long as it may, or it has just been found missing with others.
+bool ItemStarter::Wait::IsPassed(const Item& item) {
+    if (item->IsBreak()) return false;
+    const bool isPatient = wanted < Wanted::AtTurn && !hasTimedOut_;
+    return (!isPatient && starter_.PassSilentDisk(item)) || gone_.Pass(item) ||
+           (starter_.ReadinessOf(item) == Readiness::Failed && starter_.IsStillDamaged(item));
+}
+
+// Whether to open it now. What has failed before its turn has one more try there, unless that would take long.
+bool ItemStarter::Wait::IsDue(const Item& item, Clock::time_point turn) const {
+    const Readiness readiness = starter_.ReadinessOf(item);
+    const ItemOpening::State tries = item->Record()->opening.Get();
+    if (readiness < Readiness::Closed || tries.isUnderWay) return false;
+    if (readiness == Readiness::Closed || tries.result == E_ABORT || tries.HasMissed(turn)) return true;
+    if (readiness == Readiness::Failed) return tries.HasHungBefore(turn);
+    if (wanted < Wanted::AtTurn) return tries.began < turn;
+    // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there.
+    const bool hasHungUp = !tries.EndedInVain() || tries.WasThereWithin(LongestSilence(item));
+    return (!tries.WasTried() && !LooksForSender(item)) || (hasHungUp && tries.began < turn && MayBeBack(item));
+}
+
+// One before it has run out its time, and this one hangs too: so does the disk of both. What is queued in the item may
+// lie elsewhere.
+bool ItemStarter::Wait::IsVain(const Item& item) const {
+    if (wanted != Wanted::AtTurn || item->HasWaitingTarget()) return false;
+    return ((hasTimedOut_ && starter_.IsHung(item)) || IsOnSilentDisk(item) || IsUnread(item)) && HasOther(item);
+}
+
+// That can play in its place: else nobody goes on without it.
+bool ItemStarter::Wait::HasOther(const Item& item) const {
+    return item->IsBreak() || starter_.CanPlayFrom(starter_.FindNext(item));
+}
+
+void ItemStarter::Wait::Open(const Item& item, From from, double position) {
+    ItemOpening& opening = item->Record()->opening;
+    const uint64_t request = starter_.requests_;
+    opening.Retry();
+    // In a step of the list around this one: a thread that opens the item may need that list's locks.
+    if (!ListLocks::IsInAnyStep())
+        starter_.OpenOnPool(item, request, from, position);
+    else if (opening.Begin())
+        opening.End(ComCall([&] { return starter_.OpenNow(item, request, from, position); }));
+}
+
+void ItemStarter::Wait::OpenBehind() {
+    const auto now = Clock::now();
+    if (!behind_ || now < openBehindAt_) return;
+    openBehindAt_ = now + kNextBehind;
+    int32_t left = starter_.CountItems();
+    auto isPassed = [&] {
+        return behind_->IsCommand() || starter_.ReadinessOf(behind_) == Readiness::Failed || IsDiskLate(behind_);
+    };
+    do behind_ = starter_.FindNext(behind_);
+    while (behind_ && --left > 0 && isPassed());
+    const bool opens =
+        behind_ && starter_.ReadinessOf(behind_) >= Readiness::Closed && !starter_.list_.switcher.FadesOut(behind_);
+    if (!opens || std::ranges::find(opened_, behind_) != opened_.end()) {
+        behind_ = nullptr;    // one that can play, or round the list
+        return;
+    }
+    starter_.OpenOnPool(behind_, starter_.requests_);
+    opened_.push_back(behind_);
+}
+
+void ItemStarter::Wait::While(const std::function<bool()>& goOn, bool isRemote) {
+    if (ListLocks::IsInAnyStep())
+        goOn();    // it has opened what it could by then
+    else if (stands)
+        starter_.StandWhile(goOn, isRemote);
+    else
+        while (goOn()) SleepMillisecond();
+}
+
 // Those of films that couldn't be opened. One that has timed out has had its time.
-void ItemStarter::Behind::AddFailedFolders(const Item& item, std::set<std::string>* folders) {
+static void AddFailedFolders(const Item& item, std::set<std::string>* folders) {
     if (const NestedList nested(item); nested) {
         ListHold hold(nested->locks, LockMode::Read, "AddFailedFolders");
         const std::vector<Item> entries = hold ? nested->items.Items() : std::vector<Item>();
@@ -804,44 +909,47 @@ void ItemStarter::Behind::AddFailedFolders(const Item& item, std::set<std::strin
         folders->insert(std::filesystem::path(path).parent_path());
 }
 
-// From `first` on nothing can play, and the list would end. Where a disk is out, as that of a network whose server
-// starts anew, its films aren't lost: the last picture stands until it answers. True: they have another try.
-bool ItemStarter::Behind::WaitForDisks(const Item& first, const std::function<bool()>& isOver) {
+// The last picture stands while something may still come: what others send, and films whose disk gives nothing but
+// errors, as that of a network whose server starts anew. Both are tried again and again.
+bool ItemStarter::Wait::ForAny(const Item& first) {
     PlaylistParts& list = starter_.list_;
     struct Disks {
         std::set<std::string> folders;
-        std::atomic<bool> areOut{false}, areAwaited{true};
+        std::atomic<bool> wereOut{false}, areAwaited{true};
     };
     const auto disks = std::make_shared<Disks>();
-    std::vector<Item> films;
-    Item item = first;
-    for (int32_t left = starter_.CountItems(); item && left > 0 && !list.next.IsEarly(item);
-         --left, item = starter_.FindNext(item)) {
-        films.push_back(item);
-        AddFailedFolders(item, &disks->folders);
+    Item film = first;
+    for (int32_t left = starter_.CountItems(); film && left > 0 && !list.next.IsEarly(film); --left) {
+        AddFailedFolders(film, &disks->folders);
+        film = starter_.FindNext(film);
     }
-    if (disks->folders.empty()) return false;
+    const bool awaitsSender = std::ranges::any_of(starter_.FindCandidates(first), IsRemote);
+    if (!awaitsSender && disks->folders.empty()) return false;
     const std::future<void> look = StartWork([disks] {
-        std::erase_if(disks->folders, [](const std::string& folder) { return !IsDiskOut(folder); });
-        disks->areOut = !disks->folders.empty();
-        while (disks->areOut && disks->areAwaited && std::ranges::all_of(disks->folders, IsDiskOut))
+        while (disks->areAwaited && std::ranges::any_of(disks->folders, IsDiskOut)) {
+            disks->wereOut = true;
             std::this_thread::sleep_for(kLookAgain);
-    });
-    auto lookAt = ItemOpening::Clock::now() + kLookAgain;
-    bool canPlay = false, isLeft = false;
-    starter_.StandWhile([&] {
-        if (const auto now = ItemOpening::Clock::now(); disks->areOut && now >= lookAt) {
-            canPlay = starter_.CanPlayFrom(first);    // it has come, or a client has put it there
-            isLeft = NestedList::HasOther(list);
-            lookAt = now + kLookAgain;
         }
-        const bool isBack = look.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-        return !isOver() && !isBack && !canPlay && !isLeft;
     });
+    Clock::time_point lookAt{};
+    bool comes = true, canPlay = false;
+    While(
+        [&] {
+            if (isOver_() || Clock::now() < lookAt) return comes && !isOver_();
+            lookAt = Clock::now() + kLookAgain;
+            const std::vector<Item> candidates = starter_.FindCandidates(first);
+            canPlay = !candidates.empty() && starter_.CanPlay(candidates.back());
+            comes = look.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
+            for (const Item& item : candidates) {
+                if (!IsRemote(item)) continue;
+                if (item->Record()->opening.Get().IsOver(kRetryDelay)) starter_.OpenOnPool(item, starter_.requests_);
+                comes |= IsOpening(item) || list.IsLoop();
+            }
+            return comes &= !canPlay && !NestedList::HasOther(list);
+        },
+        awaitsSender);
     disks->areAwaited = false;
-    if (!disks->areOut || isLeft) return false;
-    for (const Item& film : films) film->Record()->opening.Retry();
-    return true;
+    return canPlay || (disks->wereOut && !isOver_() && !NestedList::HasOther(list));
 }
 
 // What the list comes to behind this item. Out of its turn a command leads it elsewhere before its start time, too.
@@ -882,7 +990,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     const bool waits = WaitsOffAir(item);
     if (nested && waits) {    // it calls its sender itself
         const auto turn = ItemOpening::Clock::now();
-        while (!IsOpen(item) && WaitsOffAir(item) && MayStillCome(item, turn)) SleepMillisecond();
+        while (!IsOpen(item) && WaitsOffAir(item) && MayStillCome(item, Wanted::AtTurn, turn)) SleepMillisecond();
         return IsOpen(item) ? S_OK : Z_E_TIMEOUT;
     }
     // It has just ended, and is the next item too: started here, it would be on air before the step to that.
@@ -1057,21 +1165,22 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
+    auto isOver = [&] { return requests_ != request || (!item->IsCommand() && item->Times().index < 0); };
     bool isAsked = !inTurn && playTime >= 0;    // a client may want the first one before its time
-    Behind behind(*this, item);
-    behind.isLed = item && item->IsCommand();
+    Wait wait(*this, isAsked ? Wanted::ByClient : Wanted::AtStart, isOver, item);
+    wait.stands = false;
+    if (item && item->IsCommand()) wait.wanted = Wanted::AtTurn;    // the list stands still for it
     for (int32_t left = CountItems(); item && left > 0; --left, from = From::Start) {
         if (!item->IsCommand()) {
-            const Readiness readiness = ReadinessOf(item);
-            if (!LeaveToOthers(item) || readiness < Readiness::Closed) break;
             // What a nested list begins with needn't be there for a place behind that: see OpenInside.
             const NestedList nested(item);
             const bool isRunning = nested && nested->owner.ListState() > eZS_Closed;
-            if (isRunning && from == From::Position && readiness == Readiness::Closed) break;
-            behind.isTurn = !isAsked;
-            const Due due(*this, item);
-            if (!OpenFor(request, item, from, ToSeconds(point.inItem), &behind)) return E_ABORT;
-            if (ReadinessOf(item) < Readiness::Closed) break;
+            const bool beginsElsewhere = isRunning && from == From::Position && ReadinessOf(item) == Readiness::Closed;
+            if (!LeaveToOthers(item) || beginsElsewhere) break;
+            item->Record()->opening.Ask(!isAsked);
+            if (wait.For(item, from, ToSeconds(point.inItem))) break;
+            if (isOver()) return E_ABORT;
+            if (isAsked) wait.wanted = Wanted::AtStart;
         }
         item = FindNext(item, !std::exchange(isAsked, false));
     }
@@ -1085,23 +1194,14 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         ~Opened() { starter.KeepOpenAWhile(item); }
     } opened{*this, item};
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
-    const auto latest = ItemOpening::Clock::now() + kLongestFill;
-    while (!ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
-        if (requests_ != request) return E_ABORT;
-        heldSince_ = kNotHeld;
-        SleepMillisecond();    // what is on air stays until then
-    }
-    item->ReadThroughPictures();
-    while (!ListLocks::IsInAnyStep() && item->AwaitsThroughPictures()) {
-        if (requests_ != request) return E_ABORT;
-        SleepMillisecond();
-    }
-    if (point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0)))
-        OpenFirstBreak(request, item, inTurn);
-    if (point.item && ReadinessOf(point.item) >= Readiness::Closed &&
-        !OpenFor(request, point.item, From::Position, ToSeconds(point.inBreak), nullptr))
-        return E_ABORT;
-    return S_OK;    // the step looks what is open
+    wait.ForPictures(item);
+    const bool hasFirstBreaks =
+        point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0));
+    wait.wanted = Wanted::AsFirstBreak;
+    if (hasFirstBreaks && !ListLocks::IsInAnyStep()) wait.ForBreaks(FindFirstBreaks(item, inTurn));
+    wait.wanted = Wanted::ByClient;
+    if (point.item) wait.For(point.item, From::Position, ToSeconds(point.inBreak));
+    return requests_ == request ? S_OK : E_ABORT;    // the step looks what is open
 }
 
 // A nested list that is open may still have to open what it has at that time. In the step it couldn't wait for that.
@@ -1113,76 +1213,6 @@ void ItemStarter::OpenInside(uint64_t request, const Item& item, int64_t playTim
     const auto work = std::make_shared<const NestedList>(nested);
     list_.Later({}, [work, position] { (*work)->position.OpenTarget(nullptr, -1, position); });
     while (requests_ == request && work.use_count() > 1) SleepMillisecond();
-}
-
-// A break at the very start of an item comes before its first picture, unless it is late.
-void ItemStarter::OpenFirstBreak(uint64_t request, const Item& owner, bool atItsTime) {
-    const std::vector<BreakList::Entry> breaks = FindFirstBreaks(owner, atItsTime);
-    if (breaks.empty() || ListLocks::IsInAnyStep()) return;
-    const Item& first = breaks.front().item;
-    const AwaitedObject awaited(first->Record());
-    OpenOnPool(first, request);
-    const auto turn = ItemOpening::Clock::now();
-    auto isComing = [&] { return IsOpening(first) ? MayStillCome(first, turn) : IsFilling(first); };
-    while (requests_ == request && isComing() && ItemOpening::Clock::now() < turn + kLongestFill) SleepMillisecond();
-    list_.Later(kStaysOpen, [this, first] { CloseUnneeded(first, false); });
-}
-
-bool ItemStarter::OpenFor(uint64_t request, const Item& item, From from, double position, Behind* behind) {
-    if (behind && behind->HasTimedOut() && PassSilentDisk(item)) return true;
-    // In a step of the list around this one: a thread that opens the item may need that list's locks.
-    const bool mayWait = !ListLocks::IsInAnyStep();
-    const std::shared_ptr<ObjectRecord> record = item->Record();
-    const AwaitedObject awaited(record);
-    const bool isOnceMore = from == From::WhereItIs && IsRemote(item) && record->opening.Get().EndedInVain();
-    record->opening.Ask(behind && behind->isTurn);
-    if (behind && behind->gone.Pass(item)) return requests_ == request;
-    const auto begin = ItemOpening::Clock::now();
-    std::optional<ItemOpening::Clock::time_point> turn;
-    auto isLate = [&] {
-        if (behind && behind->isLed && !IsRemote(item) && behind->IsVain(item)) return true;
-        if (isOnceMore && ItemOpening::Clock::now() - begin >= kOnceMore) return true;
-        // Another item plays in place of the first one, as behind what is on air.
-        const bool isHeld = heldSince_.load() != kNotHeld;
-        const bool isTurn = behind && ((behind->isTurn && !isOnceMore) || isHeld || NestedList::IsAwaited(list_));
-        if (!turn && (!isTurn || !IsRemote(item))) return false;
-        if (!turn) turn = ItemOpening::Clock::now();
-        if (!MayStillCome(item, *turn)) return CanPlayFrom(FindNext(item));
-        if (isHeld) heldSince_ = ItemOpening::Clock::now();
-        return false;
-    };
-    heldSince_ = kNotHeld;    // the one before it couldn't be opened
-    if (mayWait)
-        OpenOnPool(item, request, from, position);
-    else if (ReadinessOf(item) != Readiness::Failed && record->opening.Begin())
-        record->opening.End(ComCall([&] { return OpenNow(item, request, from, position); }));
-    auto isWanted = [&] { return requests_ == request && (item->IsBreak() || item->Times().index >= 0); };
-    const auto since = behind ? behind->begin : begin;    // of several that hang too
-    auto latest = ItemOpening::Clock::time_point::max();
-    if (ReadinessOf(item) == Readiness::Failed && IsOpening(item)) {    // it has timed out, and is being tried again
-        const bool isTurn = behind && behind->isTurn;                   // for which that try has begun in time
-        latest = (isTurn ? std::min(since, record->opening.Get().began) : since) + kTimeToOpen;
-    }
-    auto wait = [&] {
-        while (mayWait && IsOpening(item) && isWanted() && !isLate() && ItemOpening::Clock::now() < latest) {
-            if (behind) behind->Look();
-            SleepMillisecond();
-        }
-    };
-    wait();
-    const ItemOpening::State before = record->opening.Get();
-    const bool hasHung = before.HasHungBefore(since);    // then it has no longer than a healthy disk needs
-    if (mayWait && isWanted() && (hasHung || before.HasMissed(begin))) {
-        record->opening.Retry();
-        OpenOnPool(item, request, from, position);
-        if (hasHung) latest = since + kTimeToOpen;
-        wait();
-        if (hasHung) record->opening.GiveUp();
-    }
-    if (!isWanted()) return false;
-    if (behind) behind->EndWait(item);
-    KeepOpenAWhile(item);    // the call may go another way
-    return true;
 }
 
 void ItemStarter::KeepOpenAWhile(const Item& item) {
@@ -1257,29 +1287,6 @@ bool ItemStarter::ComesSoon(const Item& item) const {
     return std::ranges::find(soon, item) != soon.end();
 }
 
-// Opens them all when nothing else can play.
-bool ItemStarter::IsWorthWaiting(const Item& next, ItemOpening::Clock::time_point turn) {
-    const std::vector<Item> candidates = FindCandidates(next);
-    if (!candidates.empty() && CanPlay(candidates.back())) {
-        const ItemOpening::State before = next->Record()->opening.Get();
-        // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there.
-        const bool hasHungUp = !before.EndedInVain() || before.WasThereWithin(LongestSilence(next));
-        const bool mayAnswer = before.HasMissed(turn) || (hasHungUp && before.began < turn && MayBeBack(next));
-        const bool isNew = !before.WasTried() && !LooksForSender(next);
-        if (isNew || before.result == E_ABORT || mayAnswer) OpenOnPool(next, requests_);
-        return next->Record()->opening.Get().isUnderWay && MayStillCome(next, turn);
-    }
-    bool isOpening = false;
-    for (const Item& item : candidates) {
-        if (item->IsCommand() || item->IsEmptyPlaylistItem()) continue;
-        const ItemOpening::State before = item->Record()->opening.Get();
-        const bool hasHadTurn = before.isUnderWay || before.began >= turn;    // else it is tried at once
-        if (!hasHadTurn || before.IsOver(kRetryDelay)) OpenOnPool(item, requests_);
-        isOpening |= item->Record()->opening.Get().isUnderWay;
-    }
-    return isOpening || list_.IsLoop();
-}
-
 void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     // A target that is queued only now plays at once.
     auto isVain = [&, ended = list_.GetPlayingItem()] { return isOver() || (ended && ended->HasWaitingTarget()); };
@@ -1287,11 +1294,10 @@ void ItemStarter::WaitForNext(const std::function<bool()>& isOver) {
     }
 }
 
-// False: a client has changed what follows meanwhile, or a disk is back.
+// False: a client has changed what follows meanwhile, or something can play by now.
 bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
     Item before = list_.items.Current(), next = FindNext(before);
     const Item first = next;
-    Behind behind(*this, next);
     bool hasChanged = false;
     auto lookAt = ItemOpening::Clock::now() + kLookAgain;
     auto isVain = [&] {
@@ -1301,22 +1307,17 @@ bool ItemStarter::WaitForFollowing(const std::function<bool()>& isOver) {
         }
         return hasChanged || isOver();
     };
+    Wait wait(*this, Wanted::AtTurn, isVain, next);
     for (int32_t left = CountItems(); next && left > 0 && !isVain();
          --left, before = std::exchange(next, FindNext(next))) {
-        if (next->IsCommand()) continue;
-        if (IsRemote(next)) WaitForSender(next, isVain);
-        if (ReadinessOf(next) == Readiness::Missing || WaitWhileOpening(next, isVain, &behind)) continue;
-        list_.Later(kStaysOpen, [this, next] { Deactivate(next, false); });    // a command may go another way
-        const Item leaving = list_.GetPlayingItem();
-        next->ReadThroughPictures();    // it may have been open before it was the next item
-        StandWhile([&] {
-            return !isVain() && (next->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures()));
-        });
-        WaitForBreaks(FindFirstBreaks(next), isVain, false);
+        if (next->IsCommand() || !wait.For(next)) continue;
+        wait.ForPictures(next);
+        wait.wanted = Wanted::AsBreak;
+        wait.ForBreaks(FindFirstBreaks(next));
         return !hasChanged || isOver();
     }
-    const bool isBack = !isVain() && behind.WaitForDisks(first, isVain);
-    return (!hasChanged && !isBack) || isOver();
+    const bool canPlay = !isVain() && wait.ForAny(first);
+    return (!hasChanged && !canPlay) || isOver();
 }
 
 bool ItemStarter::TakePort(IUnknown* object, std::string_view target) {
@@ -1383,29 +1384,6 @@ bool ItemStarter::AwaitsPort(const Item& item) const {
            HasPort(playing, ToUtf8(feed->Path()));
 }
 
-void ItemStarter::WaitForSender(const Item& next, const std::function<bool()>& isOver) {
-    const Due due(*this, next, !due_.Get());    // a client may be calling for another one
-    const auto turn = ItemOpening::Clock::now();
-    ItemOpening::Clock::time_point lookAt{}, missingAt = turn;
-    bool waits = true, isOpening = false;
-    auto goOn = [&] {
-        if (isOver()) return false;
-        const auto now = ItemOpening::Clock::now();
-        if (ReadinessOf(next) != Readiness::Missing) return now - missingAt < kLongestFill && IsFilling(next);
-        missingAt = now;
-        ItemOpening& opening = next->Record()->opening;
-        if (now < lookAt && opening.Get().isUnderWay == isOpening) return waits;
-        waits = IsWorthWaiting(next, turn);
-        isOpening = opening.Get().isUnderWay;
-        lookAt = ItemOpening::Clock::now() + kLookAgain;
-        return waits;
-    };
-    // A sender that is gone may say so before the pictures on their way are over: another item follows at once.
-    const bool hasOther = CanPlayFrom(next);
-    while (hasOther && goOn() && ItemOpening::Clock::now() - turn < kShortWait) SleepMillisecond();
-    RepeatWhile(goOn);
-}
-
 // The last picture, unless the list pauses at an end, which repeats it too.
 void ItemStarter::RepeatWhile(const std::function<bool()>& goOn) {
     const Item playing = list_.GetPlayingItem();
@@ -1427,12 +1405,14 @@ void ItemStarter::WaitForTurn(const std::function<bool()>& isOver, bool isAtEnd)
         return due;
     };
     std::vector<BreakList::Entry> due = findDue();
+    Wait wait(*this, isLast ? Wanted::AsLastBreak : Wanted::AsBreak, isOver);
     if (!isLast) {
-        const bool isOwnerNext = !WaitForBreaks(due, isOver, false) && isAtEnd;
-        if (isOwnerNext && IsRemote(owner)) WaitForSender(owner, isOver);    // it may have hung up under the break
+        const bool isOwnerNext = !wait.ForBreaks(due) && isAtEnd;
+        wait.wanted = Wanted::AtTurn;
+        if (isOwnerNext && IsRemote(owner) && !wait.For(owner)) wait.ForAny(owner);    // it has hung up under the break
         return;
     }
-    while (!WaitForBreaks(due, isOver, true)) {
+    while (!wait.ForBreaks(due)) {
         const size_t known = due.size();
         auto hasMore = [&] { return isOver() || (due = findDue()).size() > known; };    // one may be added meanwhile
         if (owner->HasWaitingTarget() && !owner->IsInterrupted())
@@ -1467,30 +1447,6 @@ void ItemStarter::WaitForMove(const std::function<bool()>& isOver) {
     if (goOn()) StandWhile(goOn);
 }
 
-// Up to the first one that can play. A film holds up its item until its opening has taken as long as the item's own
-// data may; what others send doesn't. Both have more time if this `isLast`, since they can't come later. False: none
-// of them can play.
-bool ItemStarter::WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver,
-                                bool isLast) {
-    for (const BreakList::Entry& entry : due) {
-        const Item& next = entry.item;
-        const auto turn = ItemOpening::Clock::now();
-        bool isDueNow = true;
-        auto mayCome = [&] {
-            if (isOver() || !isLast || !IsOnItsWay(next, 0, std::exchange(isDueNow, false))) return false;
-            return ReadinessOf(next) == Readiness::Missing ? MayStillCome(next, turn)
-                                                           : ItemOpening::Clock::now() - turn < kLongestFill;
-        };
-        auto isLate = [&] { return isOver() || (isLast ? !MayStillCome(next, turn) : IsHung(next)); };
-        if (IsRemote(next))
-            StandWhile(mayCome);
-        else
-            WaitWhileOpening(next, isLate, nullptr);
-        if (isOver() || (ReadinessOf(next) == Readiness::Ready && !IsFilling(next))) return true;
-    }
-    return false;
-}
-
 // Those that come before its first picture.
 std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner, bool atItsTime) const {
     if (owner->IsInterrupted()) return {};    // that comes first
@@ -1502,22 +1458,20 @@ std::vector<BreakList::Entry> ItemStarter::FindFirstBreaks(const Item& owner, bo
     return breaks;
 }
 
-// What is due now, and has to come soon or not at all. The sender of a young try has answered. One that hasn't failed
-// yet has as long for that as it may be silent on air: it may just have been put into the list. So has one that was
-// there until it hung up.
-bool ItemStarter::MayStillCome(const Item& item, ItemOpening::Clock::time_point turn) const {
-    const ItemOpening::State opening = item->Record()->opening.Get();
-    if (!IsRemote(item)) return !opening.IsLate(kLastChance);
-    const ItemOpening::Clock::duration limit = LongestSilence(item);
-    if (opening.WasThereWithin(limit)) return true;
-    // The try under way may be one from before its turn that counts no longer: another one follows.
-    const bool isForgotten = opening.isUnderWay && opening.began == ItemOpening::Clock::time_point();
-    const auto began = isForgotten ? turn : opening.began;
-    if (!opening.EndedInVain() && ItemOpening::Clock::now() - began < limit) return true;
-    if (NestedList::SourceOf(item)->Supply() == FilmSupply::Begins) return true;
-    if (opening.HasTimedOut()) return false;    // it hangs: a young try says nothing
-    const auto since = turn - opening.began < kYoung ? std::max(turn, opening.since) : opening.since;
-    return ItemOpening::Clock::now() - since < kTimeToOpen;
+Awaited ItemStarter::About(const Item& item) const {
+    const bool isRemote = IsRemote(item);
+    const auto silence =
+        isRemote ? LongestSilence(item) : LimitOf(item->InnerObject().Get(), target_options::kReadFileWait);
+    return {.isRemote = isRemote,
+            .isFilling = IsFilling(item),
+            .begins = isRemote && NestedList::SourceOf(item)->Supply() == FilmSupply::Begins,
+            .silence = silence,
+            .usual = CCoZFile::usualOpening.load(),
+            .tries = item->Record()->opening.Get()};
+}
+
+bool ItemStarter::MayStillCome(const Item& item, Wanted wanted, ItemOpening::Clock::time_point turn) const {
+    return ItemOpening::Clock::now() < About(item).HopedUntil(wanted, turn);
 }
 
 Item ItemStarter::BehindCommands(Item item) const {
@@ -1555,7 +1509,7 @@ bool ItemStarter::OpenFirst() {
         // A film is always there before the feed that it stands in for.
         auto isAwaited = [&](const Item& item) {
             if (!IsOpening(item)) return false;
-            return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, turn));
+            return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, Wanted::AsLastBreak, turn));
         };
         auto isElsewhere = [&] { return first != list_.play.FindFirst(); };    // by a client or a start time
         while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops() && !isElsewhere())
@@ -1566,15 +1520,9 @@ bool ItemStarter::OpenFirst() {
 
 bool ItemStarter::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
     item->Record()->opening.Ask();
-    if (ReadinessOf(item) == Readiness::Missing) {    // a nested list has ended with it, and begins with it again
-        OpenOnPool(item, requests_);
-        while (!isOver() && IsOpening(item)) SleepMillisecond();
-        return ReadinessOf(item) != Readiness::Missing;
-    }
-    const bool isOpen = !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs);
-    // Who closes it may not have done yet, and has ended this opening too.
-    const bool isCutOff = !isOpen && !isOver() && item->Record()->opening.Get().result == E_ABORT;
-    return isCutOff ? !WaitWhileOpening(item, isOver, nullptr, From::WhereItIs) : isOpen;
+    // A nested list has ended with what is missing, and begins with it again.
+    const From from = ReadinessOf(item) == Readiness::Missing ? From::Start : From::WhereItIs;
+    return Wait(*this, Wanted::ByClient, isOver).For(item, from);
 }
 
 // Before it is opened, so that its turn needs no other try if it is damaged.
@@ -1653,42 +1601,11 @@ bool ItemStarter::IsStillDamaged(const Item& item) {
     return isOver() && *now == damaged;
 }
 
-// However long that takes, since a film would be lost. What couldn't be opened ahead of its turn has a last try there,
-// unless that would take long, or it is the same damaged film as before. True: it can't be opened.
-bool ItemStarter::WaitWhileOpening(const Item& item, const std::function<bool()>& isOver, Behind* behind, From from) {
-    const Readiness readiness = ReadinessOf(item);
-    if (!IsClosed(readiness) || PlaysElsewhere(item)) return false;
-    if (behind && (PassSilentDisk(item) || behind->gone.Pass(item))) return true;
-    const AwaitedObject awaited(item->Record());
-    ItemOpening& opening = item->Record()->opening;
-    const auto turn = behind ? behind->begin : ItemOpening::Clock::now();    // of several that fail too
-    const std::chrono::milliseconds most = CCoZFile::usualOpening;
-    auto isComing = [&] {
-        if (behind) behind->Look();
-        const ItemOpening::State now = opening.Get();
-        const auto since = std::min(turn, now.began);
-        const bool isLate = ItemOpening::Clock::now() - since >= most;
-        const bool isVain = (isLate && readiness == Readiness::Failed) || (behind && behind->IsVain(item));
-        return !isOver() && IsOpening(item) && !isVain;
-    };
-    if (readiness == Readiness::Failed && IsStillDamaged(item)) return true;
-    OpenOnPool(item, requests_, from);
-    StandWhile(isComing);
-    const ItemOpening::State before = opening.Get();
-    const bool mayBeBack = before.HasMissed(turn) || (behind && before.HasHungBefore(turn));
-    if (!isOver() && mayBeBack && !IsStillDamaged(item)) {
-        OpenOnPool(item, 0, from);
-        StandWhile(isComing);
-    }
-    if (behind) behind->EndWait(item);
-    return IsClosed(ReadinessOf(item));
-}
-
 // Repeats the last picture when those on their way are over.
-void ItemStarter::StandWhile(const std::function<bool()>& goOn) {
+void ItemStarter::StandWhile(const std::function<bool()>& goOn, bool isRemote) {
     const auto begin = ItemOpening::Clock::now();
     while (goOn() && ItemOpening::Clock::now() - begin < kShortWait) SleepMillisecond();
-    if (QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) RepeatWhile(goOn);
+    if (isRemote || QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) RepeatWhile(goOn);
     while (goOn()) SleepMillisecond();
 }
 
@@ -1767,6 +1684,9 @@ void ItemStarter::CloseUnneeded(const Item& item, bool hasLeft, bool isLate) {
             return;
         }
         plan = record->use.PlanClose();
+        // It is just being closed until its next turn, and its plug-ins don't leave with that.
+        if (plan == 0 && hasLeft && record->use.IsClosing())
+            list_.Later(kLookAgain, [this, item] { CloseUnneeded(item, true); });
         if (plan == 0) return;
         use = {nullptr, [record, plan](void*) { record->use.EndClose(plan); }};
     }

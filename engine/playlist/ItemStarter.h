@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "playlist/ItemList.h"
+#include "playlist/Outlook.h"
 
 namespace nolvaret {
 
@@ -204,7 +205,7 @@ public:
 
 private:
     class GoneFilms;
-    class Behind;
+    class Wait;
     class Due;
 
     bool IsNeeded(const ItemList::Item& item) const;
@@ -230,7 +231,6 @@ private:
     void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
     HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
     void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
-    void OpenFirstBreak(uint64_t request, const ItemList::Item& owner, bool atItsTime);
     void StampFilm(const ItemList::Item& item);
     static bool IsLost(const ItemList::Item& playing);
     static bool IsDiskLate(const ItemList::Item& item);        // a healthy one would have answered
@@ -241,28 +241,23 @@ private:
     static void AskDisk(const ItemList::Item& item);
     void AskDisks(const ItemList::Item& first);
     bool IsStillDamaged(const ItemList::Item& item);
-    bool OpenFor(uint64_t request, const ItemList::Item& item, From from, double position, Behind* behind);
     void KeepOpenAWhile(const ItemList::Item& item);
     void RepeatWhile(const std::function<bool()>& goOn);
-    void StandWhile(const std::function<bool()>& goOn);
-    bool WaitForBreaks(const std::vector<BreakList::Entry>& due, const std::function<bool()>& isOver, bool isLast);
+    void StandWhile(const std::function<bool()>& goOn, bool isRemote = false);
     std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner, bool atItsTime = false) const;
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
     static bool HasPort(const ItemList::Item& item, std::string_view target);
     bool LeavePort(const ItemList::Item& item, std::string_view target, bool alsoOnAir);
-    void WaitForSender(const ItemList::Item& next, const std::function<bool()>& isOver);
-    bool WaitWhileOpening(const ItemList::Item& item, const std::function<bool()>& isOver, Behind* behind,
-                          From from = From::Start);
     ItemList::Item FindNext(const ItemList::Item& item, bool inTurn = true) const;
     std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
     std::vector<ItemList::Item> FindComing() const;
     std::vector<ItemList::Item> FindSoon() const;
     bool ComesSoon(const ItemList::Item& item) const;
-    bool IsWorthWaiting(const ItemList::Item& next, ItemOpening::Clock::time_point turn);
     static bool IsOpening(const ItemList::Item& item);    // it isn't open yet
-    static bool IsHung(const ItemList::Item& item);
-    bool MayStillCome(const ItemList::Item& item, ItemOpening::Clock::time_point turn) const;
+    bool IsHung(const ItemList::Item& item) const;
+    Awaited About(const ItemList::Item& item) const;
+    bool MayStillCome(const ItemList::Item& item, Wanted wanted, ItemOpening::Clock::time_point turn) const;
 
     PlaylistParts& list_;
     std::atomic<int> pendingFailureEvents_{0};
