@@ -741,8 +741,9 @@ public:
 
     // Opens it, and once more if it may be back since the last try. True: it is there. Else it is passed over.
     bool For(const Item& item, From from = From::Start, double position = 0);
-    bool ForBreaks(const std::vector<BreakList::Entry>& due);    // the same, up to the first one that is there
-    void ForPictures(const Item& item);                          // of the transition to it
+    Item ForFirst(Item item);    // the same, up to the first one that is there
+    bool ForBreaks(const std::vector<BreakList::Entry>& due);
+    void ForPictures(const Item& item);    // of the transition to it
     // From this item on nothing can play. True: something may by now.
     bool ForAny(const Item& first);
 
@@ -807,6 +808,12 @@ bool ItemStarter::Wait::For(const Item& item, From from, double position) {
     hasTimedOut_ |= record->opening.Get().HasTimedOut();
     starter_.KeepOpenAWhile(item);    // the list may go another way
     return starter_.ReadinessOf(item) < Readiness::Closed;
+}
+
+Item ItemStarter::Wait::ForFirst(Item item) {
+    for (int32_t left = starter_.CountItems(); item && left > 0 && !isOver_(); --left, item = starter_.FindNext(item))
+        if (!item->IsCommand() && For(item)) return item;
+    return nullptr;
 }
 
 bool ItemStarter::Wait::ForBreaks(const std::vector<BreakList::Entry>& due) {
@@ -1500,21 +1507,15 @@ bool ItemStarter::HasOpenFirst() const {
 bool ItemStarter::OpenFirst() {
     list_.position.LearnLengthsToMarks();
     const uint64_t stops = list_.play.Stops();
-    const auto turn = ItemOpening::Clock::now();
-    int32_t left = CountItems();
-    do {    // once also where a film is open: it stands in for a feed that may just have hung up
+    for (int32_t left = CountItems(); left > 0; --left) {
         const Item first = list_.play.FindFirst();
-        const std::vector<Item> candidates = FindCandidates(first);
-        for (const Item& item : candidates) OpenOnPool(item, requests_);
-        // A film is always there before the feed that it stands in for.
-        auto isAwaited = [&](const Item& item) {
-            if (!IsOpening(item)) return false;
-            return !HasOpenFirst() || (item != candidates.back() && MayStillCome(item, Wanted::AsLastBreak, turn));
-        };
-        auto isElsewhere = [&] { return first != list_.play.FindFirst(); };    // by a client or a start time
-        while (std::ranges::any_of(candidates, isAwaited) && stops == list_.play.Stops() && !isElsewhere())
-            SleepMillisecond();
-    } while (--left > 0 && !HasOpenFirst());
+        bool isElsewhere = false;    // by a client or a start time
+        auto isOver = [&] { return stops != list_.play.Stops() || (isElsewhere = first != list_.play.FindFirst()); };
+        Wait wait(*this, Wanted::AtStart, isOver, first);
+        wait.stands = false;
+        wait.ForFirst(first);
+        if (!isElsewhere) break;
+    }
     return HasOpenFirst();
 }
 
