@@ -135,7 +135,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
 
 HRESULT NextItem::ReenterAwaited(const Item& item) {
     if (!list_.locks.IsInStep())    // the picture stands on meanwhile
-        list_.starter.OpenAgain(item, [&] { return !list_.play.Awaits(item); });
+        list_.standBy.OpenAgain(item, [&] { return !list_.play.Awaits(item); });
     ApiHold api(list_.locks, "ReenterAwaited");
     const NestedList nested(item);
     ApiHold inside(nested->locks, "ReenterAwaited");    // in the middle of a step it may be empty
@@ -178,7 +178,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         }
     }
     // What follows may take a while to start, and news that came in that time would be left with the item.
-    if (const Item left = list_.items.Current(); list_.starter.BehindCommands(FindFollowing(left)) != left) {
+    if (const Item left = list_.items.Current(); list_.outlook.BehindCommands(FindFollowing(left)) != left) {
         left->EndNews();
         if (played.IsOver()) return E_ABORT;
     }
@@ -252,7 +252,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
         if (!isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
         return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     }
-    if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
+    if (FAILED(hr) && list_.outlook.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
     if (FAILED(hr)) return EndList(rules);
     if (!list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
         PauseOrStopAt(rules, left);
@@ -340,7 +340,7 @@ HRESULT NextItem::EndList(const ListRules& rules) {
         list_.items.SetCurrent(nullptr);
         for (const Item& played : {current, last}) {
             RemovePlayed(played);
-            list_.starter.DeactivateLater(played);
+            list_.closer.DeactivateLater(played);
         }
     }
     list_.breaks.Prepare();
@@ -428,7 +428,7 @@ NextItem::Wait NextItem::FindWaitInside() const {
 }
 
 bool NextItem::IsMissing(const Item& item) const {
-    return list_.starter.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
+    return list_.outlook.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
 }
 
 void NextItem::PassOverEarly() {
@@ -455,7 +455,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     WaitRule rule = list_.IsPlaying() || staysStopped ? wait.Now() : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     // A stream that stood on its first picture would go on with old ones. Off air it runs on.
-    const bool runsOn = rule == WaitRule::PauseIn && ItemStarter::IsRemote(item);
+    const bool runsOn = rule == WaitRule::PauseIn && Outlook::IsRemote(item);
     if (runsOn && list_.play.StartsOutOfWaitFor(item)) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
@@ -546,15 +546,15 @@ Item NextItem::FindPrepared() const {
     if (following == current) return nullptr;
     Item item = following;
     for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
-        const bool mayStay = item == next && HasTurn(list_.starter.ReadinessOf(item));
-        if (mayStay || list_.starter.MayFollow(item)) return item;
+        const bool mayStay = item == next && HasTurn(list_.outlook.ReadinessOf(item));
+        if (mayStay || list_.outlook.MayFollow(item)) return item;
         item = FindCued(item);
     }
     return next == current ? next : following;    // nothing else can be opened
 }
 
 void NextItem::ReviewNext() {
-    if (!list_.starter.PreparesNext()) return;
+    if (!list_.outlook.PreparesNext()) return;
     {
         ListHold hold(list_.locks, LockMode::Read, "ReviewNext");
         if (!hold || FindPrepared() == list_.items.Next()) return;
@@ -593,7 +593,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
-        list_.starter.DeactivateLater(started.Get());
+        list_.closer.DeactivateLater(started.Get());
         return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
@@ -611,7 +611,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     if (hr == S_OK)
         SettleNext(previous, prepared);
     else
-        for (const Item& item : {previous, prepared}) list_.starter.DeactivateLater(item);
+        for (const Item& item : {previous, prepared}) list_.closer.DeactivateLater(item);
     return S_OK;
 }
 
@@ -658,7 +658,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const bool startsLater = target->IsPlaylistItem() && StopsBeforeTurn(target, where);
     if (SUCCEEDED(hr) && list_.IsPlaying() && !startsLater) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
     if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
-        list_.starter.ReportOpenFailure(target, hr);
+        list_.failures.ReportOpenFailure(target, hr);
         return hr;
     }
     if (hasMoved()) return S_FALSE;    // as it began
@@ -738,7 +738,7 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
             // A nested list begins here, and its handlers may have moved this one or taken it out.
             if (list_.breaks.Moves() != moves || list_.items.Current() != before) {
                 turn->item = {};
-                list_.starter.DeactivateLater(target);
+                list_.closer.DeactivateLater(target);
                 return S_OK;
             }
             const bool isInList = list_.items.IndexOf(target) >= 0;
@@ -939,7 +939,7 @@ HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
 
 std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
     if (!item || endedItem_.Get() != item) return std::nullopt;
-    const Item film = list_.starter.BehindCommands(comingItem_.Get());
+    const Item film = list_.outlook.BehindCommands(comingItem_.Get());
     return film && !IsEarly(film) ? NestedList::FirstFilm(film) : Item();
 }
 
@@ -1000,7 +1000,7 @@ void NextItem::SettleNext(const Item& previous) { SettleNext(previous, list_.ite
 
 void NextItem::SettleNext(const Item& previous, const Item& prepared) {
     const Item following = FindCued(list_.items.Current());
-    const bool isLost = following && list_.starter.ReadinessOf(following) == Readiness::Failed;
+    const bool isLost = following && list_.outlook.ReadinessOf(following) == Readiness::Failed;
     if (isLost && !previous && list_.IsPlaying()) return;    // ReviewNext knows what stands in for it
     PrepareNext(following == list_.items.Current() ? nullptr : following, previous, prepared);
 }
@@ -1010,14 +1010,14 @@ void NextItem::PrepareNext(const Item& following, const Item& previous, const It
     list_.items.SetNext(following);
 
     for (const Item& item : {previous, prepared})
-        if (item != current && item != following) list_.starter.DeactivateLater(item);
+        if (item != current && item != following) list_.closer.DeactivateLater(item);
     if (!following || following == prepared) return;
     // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
     eZState state = eZS_Closed;
     if (following == previous) following->ObjectStateGet(&state);
     const bool isFree = !list_.switcher.FadesOut(following);
     const bool goesBack = isFree && state > eZS_Closed && !following->NeedsItemTime();    // a feed only goes on
-    auto isReady = [&] { return goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready; };
+    auto isReady = [&] { return goesBack && list_.outlook.ReadinessOf(following) == Readiness::Ready; };
     if (isReady()) following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
     if (!isReady()) list_.starter.InitNextLater(following);    // also where news end, and its film isn't open
 }

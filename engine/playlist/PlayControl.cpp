@@ -52,8 +52,7 @@ HRESULT PlayControl::SetPlayState_I(double pauseSeconds) {
 std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t stop, bool mayWait) {
     SuspendWait();
     const Item first = mayWait && !list_.IsPlaying() ? FindFirst() : Item();
-    const bool isOpenFeed =
-        first && ItemStarter::IsRemote(first) && list_.starter.ReadinessOf(first) == Readiness::Ready;
+    const bool isOpenFeed = first && Outlook::IsRemote(first) && list_.outlook.ReadinessOf(first) == Readiness::Ready;
     if (!list_.IsPlaying())
         OpenFirst();
     else if (pauseSeconds < 0)
@@ -80,7 +79,7 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, uint64_t s
         if (FAILED(hr) && hr != E_ABORT) return hr;
         if (stop != stops_ || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
     }
-    if (isOpenFeed && list_.starter.ReadinessOf(first) == Readiness::Missing) {
+    if (isOpenFeed && list_.outlook.ReadinessOf(first) == Readiness::Missing) {
         awaited_ = awaited;
         return {};
     }
@@ -189,12 +188,12 @@ void PlayControl::OpenFirst() {
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
-    list_.starter.OpenTarget(FindNextStart(), -1);
+    list_.standBy.OpenTarget(FindNextStart(), -1);
     list_.background.WaitAWhile();
     --openingFirst_;
 }
 
-Item PlayControl::FindFirst() const { return list_.starter.BehindCommands(FindNextStart()); }
+Item PlayControl::FindFirst() const { return list_.outlook.BehindCommands(FindNextStart()); }
 
 Item PlayControl::FindNextStart() const {
     ListHold hold(list_.locks, LockMode::Read, "FindNextStart");
@@ -202,7 +201,7 @@ Item PlayControl::FindNextStart() const {
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
         if (MustRewind()) return list_.position.FindBeginning();
         const Item missed = missed_.Get();
-        const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
+        const bool isHung = missed && !Outlook::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
     if (WaitsBehindCurrent()) return list_.next.FindFollowing(EndedBehind());
@@ -217,7 +216,7 @@ Item PlayControl::FindOnAir() const {
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
     const Item playing = list_.GetPlayingItem();    // a command, if the list begins with that
-    return playing && playing->IsCommand() ? ActiveForm(list_.starter.BehindCommands(playing)) : playing;
+    return playing && playing->IsCommand() ? ActiveForm(list_.outlook.BehindCommands(playing)) : playing;
 }
 
 // So does a list that has ended without a rewind, once it has got another film.
@@ -304,7 +303,7 @@ double PlayControl::PauseLeft() const {
 
 uint64_t PlayControl::EndStarts() {
     const uint64_t stop = ++stops_;
-    list_.starter.EndWaits();
+    list_.standBy.EndWaits();
     return stop;
 }
 
@@ -375,7 +374,7 @@ void PlayControl::WatchTimedStop(double seconds, uint64_t stop) {
 
 void PlayControl::GoOnAfterStop() {
     const uint64_t stop = stops_;
-    if (list_.starter.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
+    if (list_.standBy.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
         return list_.Later(kLookAgain, [this, stop] {
             if (stop == stops_ && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
@@ -387,8 +386,8 @@ void PlayControl::GoOnAfterStop() {
     };
     const Item first = FindFirst();
     // The background plays on meanwhile.
-    if (IsDeliveringThread() && (list_.starter.MustOpen(first) || IsHeldUp())) return goOnLater();
-    list_.starter.OpenForList(first);
+    if (IsDeliveringThread() && (list_.outlook.MustOpen(first) || IsHeldUp())) return goOnLater();
+    list_.standBy.OpenForList(first);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return goOnLater();
     if (stop != stops_ || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
@@ -500,7 +499,7 @@ void PlayControl::StopInPause() {
     PlaylistStop();
 }
 
-Item PlayControl::FindAwaitedFilm() const { return list_.starter.BehindCommands(FindAwaited()); }
+Item PlayControl::FindAwaitedFilm() const { return list_.outlook.BehindCommands(FindAwaited()); }
 
 void PlayControl::AwaitStart(const Item& item) {
     if (!HasAwaited(item)) isSought_ = false;
@@ -576,7 +575,7 @@ void PlayControl::WaitOnward() {
 
 void PlayControl::ReviewWait() {
     bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
-    list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
+    list_.standBy.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = FindWaitedFor();    // once: a start takes it away before its step
@@ -674,11 +673,11 @@ bool PlayControl::IsHeldUp() const {
 bool PlayControl::IsNextOpening() {
     const uint64_t pause = orders_;
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
-    if (list_.starter.IsBeingMovedAtEnd()) return true;
+    if (list_.standBy.IsBeingMovedAtEnd()) return true;
     if (opensNextIn_ != pause) {
-        if (!list_.starter.MustOpenNext()) return false;
+        if (!list_.outlook.MustOpenNext()) return false;
         list_.Later({}, [this, pause] {
-            list_.starter.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
+            list_.standBy.WaitForNext([this, pause] { return orders_ != pause || !StandsAtEnd(); });
             uint64_t latest = hasWaitedIn_;    // a later pause may have waited already
             while (latest < pause && !hasWaitedIn_.compare_exchange_weak(latest, pause)) {
             }
@@ -725,9 +724,9 @@ void PlayControl::ListEnded() {
     endNews_ = EndNews::Told;
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
-    if (list_.starter.HasPendingFailureEvents())
+    if (list_.failures.HasPendingFailureEvents())
         list_.locks.WhenFree([this, fireEnd] {    // behind them: clients stop listening at the end
-            list_.starter.WaitForFailureEvents();
+            list_.failures.WaitForFailureEvents();
             fireEnd();
         });
     else
@@ -745,7 +744,7 @@ void PlayControl::RewindSoon() {
         // Its last film may be needed for a fade, or get another one behind it.
         const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
         if (!isOver() && isNeeded) return RewindSoon();
-        if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
+        if (const Item first = isOver() ? Item() : FindFirst()) list_.standBy.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && !isOver()) RewindAfterEnd();
     };
@@ -763,7 +762,7 @@ void PlayControl::RewindAfterEnd() {
     if (!MustRewind()) return;
     const Item first = list_.position.FindBeginning();
     const bool isClosed =
-        first && list_.starter.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
+        first && list_.outlook.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
     if (!isClosed) {
         GoToBeginning();
         return;
@@ -892,7 +891,7 @@ void PlayControl::GoBackBeforeHalt(const Item& current) {
     if (!before) return;
     list_.items.SetCurrent(before);
     list_.starter.InitCur(before);
-    list_.starter.DeactivateBehindTurn(current);
+    list_.closer.DeactivateBehindTurn(current);
 }
 
 void PlayControl::MarkMissed(const Item& item, double seconds) {
@@ -904,7 +903,7 @@ void PlayControl::ReviewFirst(bool waitsForTurn) {
     const Item missed = missed_.Get();
     if (!missed) return;
     if (!waitsForTurn) return ForgetMissed();
-    if (list_.starter.ReadinessOf(missed) != Readiness::Ready) return;
+    if (list_.outlook.ReadinessOf(missed) != Readiness::Ready) return;
     ApiHold api(list_.locks, "ReviewFirst");
     if (api && list_.IsPlaying()) ReturnToMissed();
 }
@@ -913,7 +912,7 @@ void PlayControl::ReviewFirst(bool waitsForTurn) {
 void PlayControl::ReturnToMissed() {
     const Item missed = missed_.Exchange(nullptr);
     if (!missed || list_.items.IndexOf(missed) < 0) return;
-    if (list_.starter.ReadinessOf(missed) == Readiness::Ready)
+    if (list_.outlook.ReadinessOf(missed) == Readiness::Ready)
         list_.position.PlaylistPosSet_I(missed->Identity(), missedAt_);
     else
         list_.starter.PassOver(missed);
@@ -988,7 +987,7 @@ void PlayControl::StandAt(const Item& item) {
 bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
     return std::ranges::any_of(list_.items.Items(), [&](const Item& other) {
         if (std::ranges::find(missing, other) != missing.end() || other->IsSkipped()) return false;
-        const Readiness readiness = list_.starter.ReadinessOf(other);
+        const Readiness readiness = list_.outlook.ReadinessOf(other);
         return readiness == Readiness::Ready || readiness == Readiness::Closed;
     });
 }
@@ -1073,8 +1072,7 @@ Item PlayControl::StartBackground(HRESULT* result) {
     if (list_.IsPlaying() && list_.items.Background()) list_.background.PutInPlace();
     const Item background = list_.items.Background();
     // A stream that is just being called again comes when it is open: this step doesn't wait for it.
-    const bool isCalled =
-        background && ItemStarter::IsRemote(background) && background->Record()->opening.Get().isUnderWay;
+    const bool isCalled = background && Outlook::IsRemote(background) && background->Record()->opening.Get().isUnderWay;
     const HRESULT hr = background && !isCalled ? background->ItemFilePlayStart() : S_OK;
     if (result) *result = hr;
     return SUCCEEDED(hr) ? background : nullptr;

@@ -5,8 +5,8 @@
 #include <latch>
 
 #include "packer/IZPackerImpl.h"
+#include "playlist/Awaited.h"
 #include "playlist/ItemList.h"
-#include "playlist/Outlook.h"
 #include "playlist/Scheduler.h"
 #include "tests/fileobject/FileTools.h"
 
@@ -209,7 +209,7 @@ TEST(ItemOpening, IsntLateByAnEarlierTurn) {
 }
 
 // In ms from its turn on.
-TEST(Outlook, TellsUntilWhenASourceIsWaitedFor) {
+TEST(Awaited, IsHopedForUntilThen) {
     using std::chrono::milliseconds;
     constexpr int kForEver = -1;
     const auto turn = Awaited::Clock::now();
