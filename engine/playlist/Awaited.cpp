@@ -9,19 +9,17 @@ using std::chrono::seconds;
 using Clock = Awaited::Clock;
 
 constexpr Clock::time_point kForEver = Clock::time_point::max();
-constexpr seconds kFillsFor{3};      // the buffer of a feed, before its first picture
-constexpr seconds kFirstBreak{3};    // that a client's start waits for one
-constexpr seconds kLastBreak{8};     // a film as a break that can't come later any more
-constexpr seconds kOnceMore{1};      // for what has failed before
-constexpr seconds kAtStart{3};       // the same where nothing stands still for it
-constexpr seconds kYoung{2};         // a call that hasn't been refused by then has been answered
+constexpr seconds kLastBreak{8};    // a film as a break that can't come later any more
+constexpr seconds kAtStart{3};      // a break that comes first there, a feed that has failed, or its first picture
+constexpr seconds kOnceMore{1};     // at any other time, what has failed before
+constexpr seconds kYoung{2};        // a call that hasn't been refused by then has been answered
 
 }    // namespace
 
 Clock::time_point Awaited::HopedUntil(Wanted wanted, Clock::time_point turn) const {
-    if (isFilling) return std::max(turn, tries.ended) + kFillsFor;
+    if (isFilling) return std::max(turn, tries.ended) + kAtStart;
     const Clock::time_point until = isRemote ? SenderHopedUntil(wanted, turn) : FilmHopedUntil(wanted, turn);
-    return wanted == Wanted::AsFirstBreak ? std::min(until, turn + kFirstBreak) : until;
+    return wanted == Wanted::AsFirstBreak ? std::min(until, turn + kAtStart) : until;
 }
 
 // It has all the time that it takes, or it would be lost. One that failed ahead of its turn has had that.

@@ -92,6 +92,7 @@ private:
     bool IsPassed(const Item& item);
     bool IsDue(const Item& item, Clock::time_point turn) const;
     bool IsVain(const Item& item) const;
+    bool LacksDisk(const Item& item) const;
     bool HasOther(const Item& item) const;
     void Open(const Item& item, From from, double position);
     void OpenBehind();
@@ -131,7 +132,7 @@ bool StandBy::Wait::For(const Item& item, From from, double position) {
         about.hadFailed = hadFailed;
         const bool isInTime = Clock::now() < about.HopedUntil(now, turn);
         if (isInTime && isHeld && isRemote) standBy_.heldSince_ = Clock::now();
-        return isInTime || (!about.isFilling && !HasOther(item));
+        return isInTime || (isRemote && !about.isFilling && !HasOther(item));
     };
     int tries = kMostTries;
     if (!stands) standBy_.heldSince_ = kNotHeld;    // the one before it couldn't be opened
@@ -218,7 +219,7 @@ bool StandBy::Wait::IsPassed(const Item& item) {
     if (gone_.Pass(item)) return true;
     if (list_.outlook.ReadinessOf(item) == Readiness::Failed && list_.disks.IsStillDamaged(item)) return true;
     const bool isPatient = wanted < Wanted::AtTurn && !hasTimedOut_;
-    return !isPatient && list_.disks.GivesNothing(item) && HasOther(item) && list_.disks.PassSilentDisk(item);
+    return !isPatient && LacksDisk(item) && list_.disks.PassSilentDisk(item);
 }
 
 // Whether to open it now. What has failed before its turn has one more try there, unless that would take long.
@@ -238,10 +239,16 @@ bool StandBy::Wait::IsDue(const Item& item, Clock::time_point turn) const {
 // Its disk gives nothing, or one before it has run out its time and this one hangs too: so does the disk of both.
 bool StandBy::Wait::IsVain(const Item& item) const {
     const bool hangsToo = hasTimedOut_ && list_.outlook.IsHung(item) && !item->HasWaitingTarget();
-    return wanted == Wanted::AtTurn && (hangsToo || list_.disks.GivesNothing(item)) && HasOther(item);
+    return wanted == Wanted::AtTurn && (hangsToo || LacksDisk(item));
 }
 
-// That can play in its place, here or in a list around this one: else nobody goes on without it.
+// One that answers, and only gives no data, may have to wake up: it is left for another film, but not for the list's
+// end.
+bool StandBy::Wait::LacksDisk(const Item& item) const {
+    return list_.disks.GivesNothing(item) && (FilmDisks::IsDiskLate(item) || HasOther(item));
+}
+
+// That can play in its place, here or in a list around this one.
 bool StandBy::Wait::HasOther(const Item& item) const {
     return item->IsBreak() || list_.outlook.CanPlayFrom(list_.outlook.FindNext(item)) || NestedList::HasOther(list_);
 }
