@@ -265,7 +265,7 @@ StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double posit
     const int64_t duration = item->GetItemPlayDuration();
     StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::Now);
     if (!started) {
-        list_.starter.CountAsMissing(item);
+        list_.lengths.CountAsMissing(item);
         Fire(owner, item, "error-start");
     }
     if (item->GetItemPlayDuration() != duration) owner->BreakChanged();    // known only now that it is open
@@ -380,7 +380,7 @@ BreakPlayer::OpenBreaks BreakPlayer::FindOpen() const {
             if (!isNext && (isOpening || begins + before >= soon || open.coming.size() >= kMostAhead)) break;
             if (std::ranges::find(open.coming, entry.item) == open.coming.end()) open.coming.push_back(entry.item);
             isNext = entry.item->Record()->opening.Get().IsLate(std::chrono::seconds(1));
-            isOpening |= !isNext && list_.starter.ReadinessOf(entry.item) == Readiness::Closed;
+            isOpening |= !isNext && list_.outlook.ReadinessOf(entry.item) == Readiness::Closed;
         }
     };
     // How much plays until an owner begins.
@@ -439,9 +439,9 @@ void BreakPlayer::Prepare(bool hasTurned) {
     for (const Item& item : before.All()) {
         if (isIn(needed, item)) continue;
         if (hasTurned)
-            list_.starter.DeactivateBehindTurn(item);
+            list_.closer.DeactivateBehindTurn(item);
         else
-            AfterStep([this, item] { list_.starter.BreakItemDeactivate(item); });
+            AfterStep([this, item] { list_.closer.BreakItemDeactivate(item); });
     }
     ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
 }
@@ -491,7 +491,7 @@ bool BreakPlayer::IsPrepared(const Item& item) const {
 // On the pool: the list may move on meanwhile. A failure is reported at the break's turn.
 void BreakPlayer::InitBreak(const Item& item) {
     if (IsPrepared(item)) list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead);
-    list_.starter.BreakItemDeactivate(item);
+    list_.closer.BreakItemDeactivate(item);
     Review();
 }
 

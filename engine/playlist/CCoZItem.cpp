@@ -280,13 +280,13 @@ bool CCoZItem::IsInOtherList() const {
 // same: it may have lost its sender, or have to leave its port.
 ComPtr<CCoZItem> CCoZItem::FindHeir() {
     const std::vector<ComPtr<IUnknown>> items = Record()->Items();
-    if (items.size() < 2 || ItemStarter::IsRemote(this)) return nullptr;
+    if (items.size() < 2 || Outlook::IsRemote(this)) return nullptr;
     const ComPtr<IUnknown> own = FindList();
     for (const ComPtr<IUnknown>& other : items) {
         ComPtr<CCoZItem> item = Of(other.Get());
         const ComPtr<IUnknown> list = item->FindList();
         const NestedList around(list.As<IZContainerItem_I>());
-        if (around && !IsSameObject(list.Get(), own.Get()) && around->starter.KeepsReady(item)) return item;
+        if (around && !IsSameObject(list.Get(), own.Get()) && around->closer.KeepsReady(item)) return item;
     }
     return nullptr;
 }

@@ -359,7 +359,7 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
     return ComCall([&] {
-        const ItemStarter::Move move(list_.starter);
+        const StandBy::Move move(list_.standBy);
         const HRESULT opened =
             position < 0 ? list_.position.OpenBeginning() : list_.position.OpenTarget(nullptr, -1, position);
         if (FAILED(opened)) return opened;
@@ -462,7 +462,7 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         list_.items.SetNext(following);
         list_.play.ForgetPendingNext();
         if (following != replaced) list_.starter.InitNext(following);
-        list_.starter.DeactivateBehindTurn(replaced);
+        list_.closer.DeactivateBehindTurn(replaced);
         return S_OK;
     });
 }
@@ -535,7 +535,7 @@ HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
                 isNew |= isFilm && changed->LacksLength();
             }
         }
-        if (isNew && ReadOption(Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();
+        if (isNew && ReadOption(Tree(), list_options::kCheckAtAdd, "object")) list_.lengths.LearnLengths();
         if (list_.WaitsForItsTurn()) PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
         list_.play.EndVainWait();
         list_.breaks.Prepare();
@@ -582,7 +582,7 @@ void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
 
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
-        const ItemStarter::Move move(list_.starter);
+        const StandBy::Move move(list_.standBy);
         const double time = position == 0 ? list_.position.FirstPicture() : position;
         if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
         NestedList::OwnPlace place(list_);
@@ -613,7 +613,7 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
-        const ItemStarter::Move move(list_.starter);
+        const StandBy::Move move(list_.standBy);
         const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
         const double time = isItem ? 0 : -1;
         if (HRESULT hr = list_.position.OpenTarget(item, -1, time, ListPosition::Reason::Start); FAILED(hr)) return hr;
@@ -682,13 +682,13 @@ void CCoZPlaylist::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     return ComCall([&] {
-        list_.starter.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);
+        list_.closer.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);
         return S_OK;
     });
 }
 
 bool CCoZPlaylist::PortNeeded_I(IUnknown* item, std::string_view target) {
-    if (list_.starter.TakePort(item, target)) return true;
+    if (list_.ports.TakePort(item, target)) return true;
     const ComPtr<IZContainer_I> container = container_.Get();
     return container && container->PortNeeded_I(Identity(), target);
 }
@@ -935,7 +935,7 @@ HRESULT CCoZPlaylist::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     if (const auto film = fading_.Exchange(nullptr).As<IZObject>()) {
         film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
         if (feed)
-            list_.starter.DeactivateLater(feed);
+            list_.closer.DeactivateLater(feed);
         else
             QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads
     }
@@ -957,7 +957,7 @@ void CCoZPlaylist::FilmOpened_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return;
     // Its handler may use the item, which is in a turn here.
-    QueueWork(list_.UnlessGone([this, playing] { list_.starter.ReportLack(playing, true); }));
+    QueueWork(list_.UnlessGone([this, playing] { list_.failures.ReportLack(playing, true); }));
 }
 
 HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source, int32_t repeats) {
@@ -977,7 +977,7 @@ HRESULT CCoZPlaylist::FilmRepeats_I(IUnknown* source) {
 HRESULT CCoZPlaylist::FilmCanBeLeft_I(IUnknown* source) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;
-    if (list_.starter.HasOther(playing)) return S_OK;
+    if (list_.outlook.HasOther(playing)) return S_OK;
     ComPtr<IUnknown> outer;
     if (!list_.IsLoop()) PackerReceiverGet_I(nullptr, outer.Put());    // this list ends with the film
     const auto player = outer.As<IZFilmPlayer_I>();

@@ -98,12 +98,12 @@ HRESULT Conductor::Take(const Entry& entry) {
     // Never inside a step: clients go on calling.
     const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
     if (lost) losesPlace_ = LosesPlace(lost);
-    const bool returns = lost && MayComeBack(lost) && list_.starter.OpenAgain(lost, isOver);
+    const bool returns = lost && MayComeBack(lost) && list_.standBy.OpenAgain(lost, isOver);
     // A pause that comes just then holds the picture on air until the next one is there. It doesn't end by silence.
     const bool isAtEnd =
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
-    if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.starter.WaitForTurn(isOver, isAtEnd);
-    if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.starter.WaitForMove(isOver);
+    if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
+    if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
     return entry.stretch.IsOver() ? E_ABORT : entry.step();
 }
 
@@ -156,7 +156,7 @@ void Conductor::LookAndWatch() {
         if (list_.IsPlaying()) list_.play.ReviewFirst(list_.WaitsForItsTurn());
         if (list_.IsPlaying() && list_.WaitsForItsTurn()) LookAtFeedOffAir();
         if (list_.IsPlaying()) list_.next.ReviewNext();
-        if (list_.IsPlaying()) list_.starter.FollowGrowth();
+        if (list_.IsPlaying()) list_.lengths.FollowGrowth();
         if (list_.IsPlaying()) list_.breaks.Review();
         if (list_.IsPlaying()) list_.titles.Review();
         if (list_.IsPlaying() || list_.play.WillGoOn()) list_.starter.OpenNextAgain();
@@ -207,12 +207,12 @@ void Conductor::LookAtBackground() {
     const auto isShown = [&] { return ShowsBackground() && list_.items.Background() == background; };
     const auto isLost = [&, &output = list_.owner.Output()] {
         const bool stands = output.HasPictureOf(background->InnerObject().Get()) && !output.Transition().IsRunning();
-        return !stands && list_.starter.IsLostOffAir(background);
+        return !stands && list_.outlook.IsLostOffAir(background);
     };
     if (isLost()) {
         ApiHold api(list_.locks, "LookAtBackground");
         if (api && isShown() && isLost()) list_.background.PutInPlace();
-    } else if (ItemStarter::IsRemote(background) && list_.starter.OpenBackgroundAgain(background)) {
+    } else if (Outlook::IsRemote(background) && list_.starter.OpenBackgroundAgain(background)) {
         Reconnect(background, isShown);
     }
 }
@@ -220,7 +220,7 @@ void Conductor::LookAtBackground() {
 // This list plays something off air, whose sender may have hung up and been called again.
 void Conductor::LookAtFeedOffAir() {
     const ItemList::Item feed = list_.GetPlayingItem();
-    if (feed && ItemStarter::IsRemote(feed) && list_.starter.ReadinessOf(feed) == Readiness::Ready)
+    if (feed && Outlook::IsRemote(feed) && list_.outlook.ReadinessOf(feed) == Readiness::Ready)
         Reconnect(feed, [&] { return list_.IsPlaying() && list_.GetPlayingItem() == feed; });
 }
 
@@ -259,7 +259,7 @@ bool Conductor::IsQuiet(const ItemList::Item& shown) {
 void Conductor::BridgeSilence(const ItemList::Item& playing) {
     if (list_.owner.Output().GetInternalReceiver() > 0) return;    // the list around this one knows what was shown last
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
-    if (!IsSilent() && !ItemStarter::AwaitsPacket(playing)) return;
+    if (!IsSilent() && !Outlook::AwaitsPacket(playing)) return;
     if (!QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I() || bridges_.exchange(true)) return;
     list_.Later({}, [this, playing, isSilent = IsSilent()]() mutable {
         const ComPtr<IUnknown> source = playing->InnerObject();
@@ -276,7 +276,7 @@ bool Conductor::AwaitGap(const ItemList::Item& playing) {
     const auto end = std::chrono::steady_clock::now() + kInterval;
     for (int gap = 0; std::chrono::steady_clock::now() < end && !list_.owner.Output().IsStopping();
          SleepMillisecond()) {
-        gap = IsQuiet(playing) && ItemStarter::AwaitsPacket(playing) ? gap + 1 : 0;
+        gap = IsQuiet(playing) && Outlook::AwaitsPacket(playing) ? gap + 1 : 0;
         if (gap > kShortestGap) return true;
     }
     return false;
@@ -301,12 +301,12 @@ void Conductor::LeaveLostSource(const ItemList::Item& playing) {
     const int64_t stood = list_.owner.Output().CountStood();
     if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;
     const bool isOver = playing->IsOverAfter(stood);
-    if (!isOver && !list_.starter.HasSubstitute(playing)) return;
+    if (!isOver && !list_.outlook.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     const ItemList::Item feed = NestedList::SourceOf(playing);
-    const bool isFilm = !ItemStarter::IsRemote(playing);    // whose reader tells when it is lost
+    const bool isFilm = !Outlook::IsRemote(playing);    // whose reader tells when it is lost
     const bool hasStood = lostLooks_ * kInterval >= LimitOf(feed->InnerObject().Get(), target_options::kReadUrlWait);
-    if (!isOver && !isFilm && !hasStood && !ItemStarter::IsSilentTooLong(feed)) return;
+    if (!isOver && !isFilm && !hasStood && !Outlook::IsSilentTooLong(feed)) return;
     TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;
@@ -345,7 +345,7 @@ HRESULT Conductor::GoOn() {
     // A step has put it on air while it was still being opened.
     const ItemOpening::State opening = playing->Record()->opening.Get();
     if (opening.EndedInVain() && !list_.owner.Output().HasPictureOf(source.Get()))
-        list_.starter.ReportOpenFailure(playing, opening.result);
+        list_.failures.ReportOpenFailure(playing, opening.result);
     const bool runs = list_.owner.ListState() == eZS_Running;
     const HRESULT hr = runs ? list_.next.TakeEnd(source.Get(), false, Stretch(playing)) : S_OK;
     // Here nobody sends the pictures that a pause consists of.
@@ -356,14 +356,14 @@ HRESULT Conductor::GoOn() {
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::MayComeBack(const ItemList::Item& playing) {
     if (Stretch(playing) != broughtBack_) tries_ = 0;
-    const Readiness readiness = list_.starter.ReadinessOf(playing);
+    const Readiness readiness = list_.outlook.ReadinessOf(playing);
     return tries_ < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() &&
            readiness != Readiness::Nothing && readiness != Readiness::Missing && list_.starter.LeaveToOthers(playing);
 }
 
 // It has been opened before this step.
 bool Conductor::BringBack(const ItemList::Item& playing) {
-    if (!MayComeBack(playing) || list_.starter.ReadinessOf(playing) != Readiness::Ready) return false;
+    if (!MayComeBack(playing) || list_.outlook.ReadinessOf(playing) != Readiness::Ready) return false;
     ++tries_;
     double position = ToSeconds(playing->Position());
     // A pause shows its picture again.

@@ -35,5 +35,5 @@ struct IZContainerItem_I : IUnknown {    // a playlist that plays inside an item
     // One item gives it up. If that was the last one in its container, it belongs to the `heir` from now on; null: it
     // is by itself again. S_FALSE: others in its container still have it.
     virtual HRESULT ContainerLeave_I(IZContainer_I* heir) = 0;
-    virtual HRESULT LengthsLearn_I(int32_t waits) = 0;    // see ItemStarter::LearnLength
+    virtual HRESULT LengthsLearn_I(int32_t waits) = 0;    // see FilmLengths::LearnLength
 };

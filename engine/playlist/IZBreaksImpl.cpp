@@ -42,7 +42,7 @@ void OpenForTurn(const Item& made) {
     const NestedList nested(made);
     if (!nested && made->Phase() == ePP_Closed) made->ItemFilePlayStart();    // a copy
     if (nested && !nested.IsOpen() && !ListLocks::IsInAnyStep() && SUCCEEDED(made->OpenList()))
-        nested->starter.OpenFirst();
+        nested->standBy.OpenFirst();
 }
 
 }    // namespace
@@ -76,7 +76,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         const Opening opening = isFeed && !opensFeeds ? Opening::Closed : Opening::Open;
         Item made;
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
-        if (opening == Opening::Open && (opensFeeds || !ItemStarter::IsRemote(made))) OpenForTurn(made);
+        if (opening == Opening::Open && (opensFeeds || !Outlook::IsRemote(made))) OpenForTurn(made);
         made->UpdateRange(PlayRange::Scope::NewItem);
         made->Record()->cue.MarkMoved();    // the list may play backwards
         if (!breaks_.Add(made, time, asked, Owner().IsStopped())) {

@@ -52,9 +52,11 @@ public:
         }
         // Its disk didn't answer, and may be back since this time.
         bool HasHungBefore(Clock::time_point time) const { return HasTimedOut() && !isUnderWay && ended < time; }
+        // What a network or another object sends.
+        bool MayCallAgain() const { return IsOver(std::chrono::milliseconds(500)); }
         // A film that couldn't be opened, or was closed again.
         bool IsWorthALook() const {
-            if (!EndedInVain()) return WasTried() && IsOver(std::chrono::milliseconds(500));
+            if (!EndedInVain()) return WasTried() && MayCallAgain();
             return !KillsServers() && IsOver(Rest());    // also if it was a client who asked for it out of its turn
         }
         // Its disk or sender has kept it waiting for so long, or can't be reached.
@@ -80,14 +82,14 @@ public:
         return state_;
     }
 
-    // False: another thread opens it now. A look isn't late because of the tries before it.
-    bool Begin(bool isLook = false) {
+    // False: another thread opens it now.
+    bool Begin() {
         Hold hold(lock_);
         if (std::exchange(state_.isUnderWay, true)) return false;
         state_.began = Clock::now();
         state_.isLackReported = false;
         film_.reset();
-        if (!isLook && state_.WasTried() && state_.EndedInVain()) return true;
+        if (state_.WasTried() && state_.EndedInVain()) return true;
         const bool hasEnded = state_.WasTried() && state_.ended != Clock::time_point();
         state_.wasThere = hasEnded && SUCCEEDED(state_.result);
         state_.since = state_.began;

@@ -92,7 +92,7 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
         if (index) *index = added;
         if (last) *last = item;
     }
-    if (ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object")) list_.starter.LearnLengths();
+    if (ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object")) list_.lengths.LearnLengths();
     return loading_.hasUnknownTime ? S_FALSE : S_OK;
 }
 

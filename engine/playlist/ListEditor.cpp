@@ -101,8 +101,8 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index, int taking) 
 HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
     list_.play.ReviewBeginning();
-    if (inserted.isNextAndClosed || list_.starter.KeepsItemsOpen()) list_.starter.InitNext(item);
-    for (const Item& unneeded : {item, inserted.replaced}) list_.starter.PlaylistItemDeactivate(unneeded);
+    if (inserted.isNextAndClosed || list_.closer.KeepsItemsOpen()) list_.starter.InitNext(item);
+    for (const Item& unneeded : {item, inserted.replaced}) list_.closer.PlaylistItemDeactivate(unneeded);
     list_.breaks.Prepare();
     list_.play.EndVainWait();    // an automatic item may follow this one now
     UpdateCountStatistic();
@@ -182,7 +182,7 @@ HRESULT ListEditor::SettleReplacing(const Item& item, int32_t* index) {
 }
 
 void ListEditor::PrepareFirst(const Item& item) {
-    const bool isLate = list_.starter.ReadinessOf(item) >= Readiness::Closed;
+    const bool isLate = list_.outlook.ReadinessOf(item) >= Readiness::Closed;
     StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
@@ -223,7 +223,7 @@ void ListEditor::OpenBehind(const std::function<Range()>& findRemoved) {
             next = list_.items.FindNextPlayable(next, list_.IsLoop());
         if (leaves(next)) return;
     }
-    if (next) list_.starter.OpenForList(next);
+    if (next) list_.standBy.OpenForList(next);
 }
 
 HRESULT ListEditor::PlaylistRemove(IZItem* item) {
@@ -358,9 +358,9 @@ void ListEditor::CloseRemoved(const Removed& removed) {
     for (const Item& item : removed.items) {
         // Its frame may be waiting for the object that plays this list, and the closing for that frame.
         if (!IsCurrentItem(list_.items.Current(), ActiveForm(item)->Identity())) list_.switcher.Drop(item);
-        list_.starter.PlaylistItemDeactivate(item, true);
+        list_.closer.PlaylistItemDeactivate(item, true);
     }
-    list_.starter.PlaylistItemDeactivate(removed.slots.old);
+    list_.closer.PlaylistItemDeactivate(removed.slots.old);
     list_.breaks.Prepare();
     list_.play.EndVainWait();
     UpdateCountStatistic();
@@ -395,7 +395,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
     }
     if (next != replaced) {
         list_.starter.InitNext(next);
-        list_.starter.PlaylistItemDeactivate(replaced);
+        list_.closer.PlaylistItemDeactivate(replaced);
     }
     list_.play.ReviewBeginning();
     list_.play.EndVainWait();    // of an automatic item that has lost the one before it
@@ -426,7 +426,7 @@ HRESULT ListEditor::SetBackground(const Item& item, const std::string& path) {
     WriteOption(list_.owner.Tree(), list_options::kBackground, WholePath(path), "object");
     list_.locks.WhenFree([this, old, isDark = !item && isShown] {
         // A film that has just started may still fade in from it.
-        auto close = list_.UnlessGone([this, old] { list_.starter.CloseItem(old); });
+        auto close = list_.UnlessGone([this, old] { list_.closer.CloseItem(old); });
         TransitionSlot& slot = list_.owner.Output().Transition();
         if (!old || !slot.AfterTransitionFrom(old->InnerObject().Get(), close)) close();
         if (isDark) list_.owner.Output().StopOutputThread();
@@ -459,7 +459,7 @@ void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     // Inside the step: the next start must find them closed.
     for (const Item& item : items) {
         if (item && pluginsLeave) EndLateOpenings(item->Identity());    // of its new breaks
-        keepItems ? list_.starter.RestItem(item, pluginsLeave) : list_.starter.CloseItem(item, true);
+        keepItems ? list_.closer.RestItem(item, pluginsLeave) : list_.closer.CloseItem(item, true);
     }
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, nullptr, nullptr);
     if (!keepItems) UpdateCountStatistic();

@@ -60,7 +60,7 @@ HRESULT ListPosition::PlaylistPosGet(int32_t* index, int32_t* nextIndex, double*
 }
 
 HRESULT ListPosition::PlaylistPosSet(int32_t index, double time, Reason reason) {
-    const ItemStarter::Move move(list_.starter);
+    const StandBy::Move move(list_.standBy);
     if (HRESULT hr = OpenTarget(nullptr, index, std::max(time, 0.0)); FAILED(hr)) return hr;
     ApiHold api(list_.locks, "PlaylistPosSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
@@ -87,12 +87,12 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time, Reason reason) 
 HRESULT ListPosition::OpenPlace(const std::function<ItemTime()>& find) {
     if (list_.locks.IsInStep()) return S_OK;
     for (;;) {
-        const uint64_t request = list_.starter.EndWaits();
+        const uint64_t request = list_.standBy.EndWaits();
         ItemTime target{};
         if (ListHold hold(list_.locks, LockMode::Read, "OpenPlace"); hold) target = find();
-        const HRESULT hr = list_.starter.OpenTarget(request, target.item, target.time, false);
+        const HRESULT hr = list_.standBy.OpenTarget(request, target.item, target.time, false);
         const bool hasLeft = target.item && target.item->Times().index < 0;
-        if (hr != E_ABORT || !hasLeft || !list_.starter.IsLatest(request)) return hr;
+        if (hr != E_ABORT || !hasLeft || !list_.standBy.IsLatest(request)) return hr;
     }
 }
 
@@ -113,7 +113,7 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
         target = FindGoal(target);
     }
     if (reason == Reason::Start && target.item == list_.items.Current()) target.time = -1;
-    return list_.starter.OpenTarget(target.item, target.time, reason == Reason::Time);
+    return list_.standBy.OpenTarget(target.item, target.time, reason == Reason::Time);
 }
 
 HRESULT ListPosition::OpenBeginning() {
@@ -157,7 +157,7 @@ bool ListPosition::IsOverEnd(double time) const {
 
 void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
     if (list_.locks.IsInStep() || IsDeliveringThread()) return;
-    for (int32_t index = 0; list_.starter.LearnLength(&index, listTime, waits);) {
+    for (int32_t index = 0; list_.lengths.LearnLength(&index, listTime, waits);) {
     }
 }
 
@@ -178,7 +178,7 @@ void ListPosition::LearnEnd() {
         ListHold hold(list_.locks, LockMode::Read, "LearnEnd");
         if (hold) last = list_.items.IndexOf(FindItemAt(INT64_MAX).item);
     }
-    if (last >= 0) list_.starter.LearnLength(&last, INT64_MAX, true);
+    if (last >= 0) list_.lengths.LearnLength(&last, INT64_MAX, true);
 }
 
 // What is to be skipped plays only while it is on air already.

@@ -29,7 +29,7 @@ public:
     double FirstPicture() const;    // its time, for a position that means the same picture in both directions
 
     // First, with every lock free, when a client moves the list there, or starts an item, which goes on from where it
-    // is if it is the current one, or when its start time has come; see ItemStarter::OpenTarget.
+    // is if it is the current one, or when its start time has come; see StandBy::OpenTarget.
     HRESULT OpenTarget(IUnknown* object, int32_t index = -1, double time = 0, Reason reason = Reason::Position);
 
     HRESULT OpenBeginning();    // the same before GoToBeginning
@@ -41,7 +41,7 @@ public:
     // and again.
     bool CatchesRewind(const ItemList::Item& command, double time) const;
 
-    // Of the films that lie before that time, 100 ns. Not inside a step. See ItemStarter::LearnLength.
+    // Of the films that lie before that time, 100 ns. Not inside a step. See FilmLengths::LearnLength.
     void LearnLengthsTo(int64_t listTime, bool waits = true);
     void LearnLengthsToMarks();    // an out point that counts from the end needs them all
     void LearnLengthsToMarks(double in, double out);

@@ -23,7 +23,7 @@ NestedList NestedList::Around(PlaylistParts& list) {
 }
 
 Item NestedList::Source() const {
-    return list_->IsPlaying() ? list_->starter.BehindCommands(list_->GetPlayingItem()) : list_->play.FindFirst();
+    return list_->IsPlaying() ? list_->outlook.BehindCommands(list_->GetPlayingItem()) : list_->play.FindFirst();
 }
 
 bool NestedList::IsOpen() const {
@@ -31,9 +31,9 @@ bool NestedList::IsOpen() const {
     if (list_->IsPlaying() && !list_->WaitsForItsTurn()) return true;    // it looks after that itself
     const Item source = Source();
     if (!source) return true;
-    const bool hasLostSignal = source->Phase() == ePP_Opening && ItemStarter::IsRemote(source);
-    if (!list_->IsPlaying()) return !hasLostSignal && list_->starter.HasOpenFirst();
-    return !hasLostSignal && list_->starter.ReadinessOf(source) < Readiness::Closed;
+    const bool hasLostSignal = source->Phase() == ePP_Opening && Outlook::IsRemote(source);
+    if (!list_->IsPlaying()) return !hasLostSignal && list_->outlook.HasOpenFirst();
+    return !hasLostSignal && list_->outlook.ReadinessOf(source) < Readiness::Closed;
 }
 
 bool NestedList::Waits() const {
@@ -53,7 +53,7 @@ bool NestedList::IsAwaited(PlaylistParts& list) {
 
 bool NestedList::HasOther(PlaylistParts& list) {
     const NestedList outer = PlayedIn(list);
-    return outer && (outer->starter.HasOther(outer->GetPlayingItem()) || HasOther(*outer.list_));
+    return outer && (outer->outlook.HasOther(outer->GetPlayingItem()) || HasOther(*outer.list_));
 }
 
 bool NestedList::IsPaused(PlaylistParts& list) {
@@ -157,7 +157,7 @@ Item NestedList::FirstFilm(Item film) {
     while (film && film->IsPlaylistItem()) {
         const NestedList nested(film);
         const bool repeats = static_cast<bool>(PlayedIn(*nested.list_));
-        film = repeats ? nested->starter.BehindCommands(nested->position.FindBeginning()) : nested.Source();
+        film = repeats ? nested->outlook.BehindCommands(nested->position.FindBeginning()) : nested.Source();
     }
     return film && film->IsCommand() ? Item() : film;
 }
@@ -176,7 +176,7 @@ Item NestedList::FindBehind(PlaylistParts& list) {
         following = outer->next.FindFollowing(owner);
     }
     if (!following) return FindBehind(*outer.list_);
-    const Item film = outer->starter.BehindCommands(following);
+    const Item film = outer->outlook.BehindCommands(following);
     return film && !outer->next.IsEarly(following) && !outer->next.IsEarly(film) ? film : nullptr;
 }
 

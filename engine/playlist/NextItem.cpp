@@ -98,7 +98,7 @@ HRESULT NextItem::TakeEnd(IUnknown* source, bool endList, const Stretch& played)
 
 HRESULT NextItem::ReenterAwaited(const Item& item) {
     if (!list_.locks.IsInStep())    // the picture stands on meanwhile
-        list_.starter.OpenAgain(item, [&] { return !list_.play.Awaits(item); });
+        list_.standBy.OpenAgain(item, [&] { return !list_.play.Awaits(item); });
     ApiHold api(list_.locks, "ReenterAwaited");
     const NestedList nested(item);
     ApiHold inside(nested->locks, "ReenterAwaited");    // in the middle of a step it may be empty
@@ -140,7 +140,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
         }
     }
     // What follows may take a while to start, and news that came in that time would be left with the item.
-    if (const Item left = list_.items.Current(); list_.starter.BehindCommands(FindFollowing(left)) != left) {
+    if (const Item left = list_.items.Current(); list_.outlook.BehindCommands(FindFollowing(left)) != left) {
         left->EndNews();
         if (played.IsOver()) return E_ABORT;
     }
@@ -239,7 +239,7 @@ HRESULT NextItem::EndList() {
         list_.items.SetCurrent(nullptr);
         for (const Item& played : {current, last}) {
             RemovePlayed(played);
-            list_.starter.DeactivateLater(played);
+            list_.closer.DeactivateLater(played);
         }
     }
     list_.breaks.Prepare();
@@ -299,7 +299,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
     WaitRule rule = list_.IsPlaying() || staysStopped ? wait.Now() : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     // A stream that stood on its first picture would go on with old ones. Off air it runs on.
-    const bool runsOn = rule == WaitRule::PauseIn && ItemStarter::IsRemote(item);
+    const bool runsOn = rule == WaitRule::PauseIn && Outlook::IsRemote(item);
     if (runsOn && list_.play.StartsOutOfWaitFor(item)) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
@@ -329,7 +329,7 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
 }
 
 void NextItem::ReviewNext() {
-    if (!list_.starter.PreparesNext()) return;
+    if (!list_.outlook.PreparesNext()) return;
     {
         ListHold hold(list_.locks, LockMode::Read, "ReviewNext");
         if (!hold || FindPrepared() == list_.items.Next()) return;
@@ -365,7 +365,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     const BreakPlayer::Arrival arrival = list_.breaks.Arrive(started.Get(), point);
     const bool isRemoved = !entries.empty() && list_.items.IndexOf(started.Get()) < 0;
     if (arrival.hasMoved || isRemoved) {
-        list_.starter.DeactivateLater(started.Get());
+        list_.closer.DeactivateLater(started.Get());
         return arrival.hasMoved ? S_FALSE : GoBehindRemoved(entries, where);
     }
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
@@ -376,7 +376,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     if (hr == S_OK)
         SettleNext(previous, prepared);
     else
-        for (const Item& item : {previous, prepared}) list_.starter.DeactivateLater(item);
+        for (const Item& item : {previous, prepared}) list_.closer.DeactivateLater(item);
     return S_OK;
 }
 
@@ -423,7 +423,7 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     const bool startsLater = target->IsPlaylistItem() && StopsBeforeTurn(target, where);
     if (SUCCEEDED(hr) && list_.IsPlaying() && !startsLater) hr = target->ItemFilePlayStart(target->IsPlaylistItem());
     if (FAILED(hr) && hr != Z_E_LOCK_GIVEN_UP && where.inTurn) {    // or the loop would go round without a picture
-        list_.starter.ReportOpenFailure(target, hr);
+        list_.failures.ReportOpenFailure(target, hr);
         return hr;
     }
     if (hasMoved()) return S_FALSE;    // as it began
@@ -499,7 +499,7 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
             // A nested list begins here, and its handlers may have moved this one or taken it out.
             if (list_.history.Has(History::Moved, started) || list_.items.Current() != before) {
                 turn->item = {};
-                list_.starter.DeactivateLater(target);
+                list_.closer.DeactivateLater(target);
                 return S_OK;
             }
             const bool isInList = list_.items.IndexOf(target) >= 0;
@@ -655,7 +655,7 @@ HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
 
 std::optional<Item> NextItem::FindComingBehind(const Item& item) const {
     if (!item || endedItem_.Get() != item) return std::nullopt;
-    const Item film = list_.starter.BehindCommands(comingItem_.Get());
+    const Item film = list_.outlook.BehindCommands(comingItem_.Get());
     return film && !IsEarly(film) ? NestedList::FirstFilm(film) : Item();
 }
 
@@ -717,14 +717,14 @@ void NextItem::SettleNext(const Item& previous, const Item& prepared) {
     const Item current = list_.items.Current(), following = FindPrepared();
     list_.items.SetNext(following);
     for (const Item& item : {previous, prepared})
-        if (item != current && item != following) list_.starter.DeactivateLater(item);
+        if (item != current && item != following) list_.closer.DeactivateLater(item);
     if (!following || following == prepared) return;
     // Two items that take turns: the one that has just ended is still open, unless a transition has taken its object.
     eZState state = eZS_Closed;
     if (following == previous) following->ObjectStateGet(&state);
     const bool isFree = !list_.switcher.FadesOut(following);
     const bool goesBack = isFree && state > eZS_Closed && !following->NeedsItemTime();    // a feed only goes on
-    auto isReady = [&] { return goesBack && list_.starter.ReadinessOf(following) == Readiness::Ready; };
+    auto isReady = [&] { return goesBack && list_.outlook.ReadinessOf(following) == Readiness::Ready; };
     if (isReady()) following->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(following));
     if (!isReady()) list_.starter.InitNextLater(following);    // also where news end, and its film isn't open
 }

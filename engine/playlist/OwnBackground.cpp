@@ -123,7 +123,7 @@ void OwnBackground::PutInPlace() {
     const std::string path = Name();
     const Item present = list_.items.Background();
     const bool isOwn = present && !IsStandIn(present);
-    const bool isLost = isOwn && list_.starter.IsLostOffAir(present);
+    const bool isLost = isOwn && list_.outlook.IsLostOffAir(present);
     if (path.empty() || (isOwn && !isLost)) return;
     if (const Item item = opening_->Take(path)) return Replace(item, path);
     if (present && !isLost) return;

@@ -54,8 +54,7 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
     const auto isOvertaken = [this, begin] { return list_.history.Has(History::Stopped, begin); };
     SuspendWait();
     const Item first = mayWait && !list_.IsPlaying() ? FindFirst() : Item();
-    const bool isOpenFeed =
-        first && ItemStarter::IsRemote(first) && list_.starter.ReadinessOf(first) == Readiness::Ready;
+    const bool isOpenFeed = first && Outlook::IsRemote(first) && list_.outlook.ReadinessOf(first) == Readiness::Ready;
     if (!list_.IsPlaying())
         OpenFirst();
     else if (pauseSeconds < 0)
@@ -82,7 +81,7 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
         if (FAILED(hr) && hr != E_ABORT) return hr;
         if (isOvertaken() || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
     }
-    if (isOpenFeed && list_.starter.ReadinessOf(first) == Readiness::Missing) {
+    if (isOpenFeed && list_.outlook.ReadinessOf(first) == Readiness::Missing) {
         awaited_ = awaited;
         return {};
     }
@@ -191,12 +190,12 @@ void PlayControl::OpenFirst() {
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
-    list_.starter.OpenTarget(FindNextStart(), -1);
+    list_.standBy.OpenTarget(FindNextStart(), -1);
     list_.background.WaitAWhile();
     --openingFirst_;
 }
 
-Item PlayControl::FindFirst() const { return list_.starter.BehindCommands(FindNextStart()); }
+Item PlayControl::FindFirst() const { return list_.outlook.BehindCommands(FindNextStart()); }
 
 Item PlayControl::FindNextStart() const {
     ListHold hold(list_.locks, LockMode::Read, "FindNextStart");
@@ -204,7 +203,7 @@ Item PlayControl::FindNextStart() const {
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
         if (WillRewind()) return list_.position.FindBeginning();
         const Item missed = missed_.Get();
-        const bool isHung = missed && !ItemStarter::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
+        const bool isHung = missed && !Outlook::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
     if (WaitsBehindCurrent()) return list_.next.FindFollowing(EndedBehind());
@@ -219,7 +218,7 @@ Item PlayControl::FindOnAir() const {
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
     const Item playing = list_.GetPlayingItem();    // a command, if the list begins with that
-    return playing && playing->IsCommand() ? ActiveForm(list_.starter.BehindCommands(playing)) : playing;
+    return playing && playing->IsCommand() ? ActiveForm(list_.outlook.BehindCommands(playing)) : playing;
 }
 
 // So does a list that has ended without a rewind, once it has got another film.
@@ -385,8 +384,8 @@ void PlayControl::GoOnAfterStop() {
     };
     const Item first = FindFirst();
     // The background plays on meanwhile.
-    if (IsDeliveringThread() && (list_.starter.MustOpen(first) || IsHeldUp())) return goOnLater();
-    list_.starter.OpenForList(first);
+    if (IsDeliveringThread() && (list_.outlook.MustOpen(first) || IsHeldUp())) return goOnLater();
+    list_.standBy.OpenForList(first);
     ApiHold api(list_.locks, "GoOnAfterStop");
     if (!api) return goOnLater();
     if (isOvertaken() || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
@@ -496,7 +495,7 @@ void PlayControl::StopInPause() {
     PlaylistStop();
 }
 
-Item PlayControl::FindAwaitedFilm() const { return list_.starter.BehindCommands(FindAwaited()); }
+Item PlayControl::FindAwaitedFilm() const { return list_.outlook.BehindCommands(FindAwaited()); }
 
 void PlayControl::AwaitStart(const Item& item) {
     if (!HasAwaited(item)) isSought_ = false;
@@ -576,7 +575,7 @@ void PlayControl::WaitOnward() {
 
 void PlayControl::ReviewWait() {
     bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
-    list_.starter.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
+    list_.standBy.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = FindWaitedFor();    // once: a start takes it away before its step
@@ -719,9 +718,9 @@ void PlayControl::ListEnded() {
     list_.history.Note(History::Ended);
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
-    if (list_.starter.HasPendingFailureEvents())
+    if (list_.failures.HasPendingFailureEvents())
         list_.locks.WhenFree([this, fireEnd] {    // behind them: clients stop listening at the end
-            list_.starter.WaitForFailureEvents();
+            list_.failures.WaitForFailureEvents();
             fireEnd();
         });
     else
@@ -741,7 +740,7 @@ void PlayControl::RewindSoon() {
         // Its last film may be needed for a fade, or get another one behind it.
         const bool isNeeded = NestedList::IsOnAir(list_) || (!list_.next.Repeats() && NestedList::MayGoOn(list_));
         if (!isOver() && isNeeded) return RewindSoon();
-        if (const Item first = isOver() ? Item() : FindFirst()) list_.starter.OpenAgain(first, isOver);
+        if (const Item first = isOver() ? Item() : FindFirst()) list_.standBy.OpenAgain(first, isOver);
         ApiHold api(list_.locks, "RewindSoon");
         if (api && !isOver()) RewindAfterEnd();
     };
@@ -759,7 +758,7 @@ void PlayControl::RewindAfterEnd() {
     if (!WillRewind()) return;
     const Item first = list_.position.FindBeginning();
     const bool isClosed =
-        first && list_.starter.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
+        first && list_.outlook.ReadinessOf(first) >= Readiness::Closed && first->Phase() != ePP_Running;
     if (!isClosed) {
         GoToBeginning();
         return;
@@ -879,7 +878,7 @@ void PlayControl::GoBackBeforeHalt(const Item& current) {
     if (!before) return;
     list_.items.SetCurrent(before);
     list_.starter.InitCur(before);
-    list_.starter.DeactivateBehindTurn(current);
+    list_.closer.DeactivateBehindTurn(current);
 }
 
 void PlayControl::MarkMissed(const Item& item, double seconds) {
@@ -891,7 +890,7 @@ void PlayControl::ReviewFirst(bool waitsForTurn) {
     const Item missed = missed_.Get();
     if (!missed) return;
     if (!waitsForTurn) return ForgetMissed();
-    if (list_.starter.ReadinessOf(missed) != Readiness::Ready) return;
+    if (list_.outlook.ReadinessOf(missed) != Readiness::Ready) return;
     ApiHold api(list_.locks, "ReviewFirst");
     if (api && list_.IsPlaying()) ReturnToMissed();
 }
@@ -900,7 +899,7 @@ void PlayControl::ReviewFirst(bool waitsForTurn) {
 void PlayControl::ReturnToMissed() {
     const Item missed = missed_.Exchange(nullptr);
     if (!missed || list_.items.IndexOf(missed) < 0) return;
-    if (list_.starter.ReadinessOf(missed) == Readiness::Ready)
+    if (list_.outlook.ReadinessOf(missed) == Readiness::Ready)
         list_.position.PlaylistPosSet_I(missed->Identity(), missedAt_);
     else
         list_.starter.PassOver(missed);
@@ -975,7 +974,7 @@ void PlayControl::StandAt(const Item& item) {
 bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
     return std::ranges::any_of(list_.items.Items(), [&](const Item& other) {
         if (std::ranges::find(missing, other) != missing.end() || other->IsSkipped()) return false;
-        const Readiness readiness = list_.starter.ReadinessOf(other);
+        const Readiness readiness = list_.outlook.ReadinessOf(other);
         return readiness == Readiness::Ready || readiness == Readiness::Closed;
     });
 }
@@ -1056,8 +1055,7 @@ Item PlayControl::StartBackground(HRESULT* result) {
     if (list_.IsPlaying() && list_.items.Background()) list_.background.PutInPlace();
     const Item background = list_.items.Background();
     // A stream that is just being called again comes when it is open: this step doesn't wait for it.
-    const bool isCalled =
-        background && ItemStarter::IsRemote(background) && background->Record()->opening.Get().isUnderWay;
+    const bool isCalled = background && Outlook::IsRemote(background) && background->Record()->opening.Get().isUnderWay;
     const HRESULT hr = background && !isCalled ? background->ItemFilePlayStart() : S_OK;
     if (result) *result = hr;
     return SUCCEEDED(hr) ? background : nullptr;

@@ -14,10 +14,13 @@
 #include "playlist/ListOptions.h"
 #include "playlist/ListPosition.h"
 #include "playlist/NextItem.h"
+#include "playlist/OpenFailures.h"
+#include "playlist/Outlook.h"
 #include "playlist/OwnBackground.h"
 #include "playlist/PlayControl.h"
 #include "playlist/PlaylistTimecode.h"
 #include "playlist/ScheduledStarts.h"
+#include "playlist/StandBy.h"
 #include "playlist/Switcher.h"
 #include "playlist/Titles.h"
 
@@ -65,7 +68,14 @@ public:
     Titles titles{*this};
     Conductor conductor{*this};
     Switcher switcher{*this};
+    Outlook outlook{*this};
+    FilmDisks disks{*this};
+    FilmLengths lengths{*this};
+    FeedPorts ports{*this};
+    StandBy standBy{*this};
     ItemStarter starter{*this};
+    ItemCloser closer{*this};
+    OpenFailures failures{*this};
     BreakPlayer breaks{*this};
     NextItem next{*this};
     PlayControl play{*this};

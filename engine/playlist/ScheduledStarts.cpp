@@ -59,7 +59,7 @@ public:
         started_ = {};
         const auto alive = ComPtr<IUnknown>::Attach(owner_->LinkedObject_I());
         for (const Item& item : {item_, standIn})
-            if (alive) list_.starter.DeactivateLater(item);
+            if (alive) list_.closer.DeactivateLater(item);
     }
 
     void Open() {
@@ -309,20 +309,20 @@ HRESULT ScheduledStarts::Play(Start start) {
     const Item item = start.item;
     const StartTime::Kind kind = start.due.kind;
     if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond, std::exchange(start.isDueNow, false))) {
-        if (!start.request && kind != StartTime::Break) start.request = list_.starter.EndWaits();
+        if (!start.request && kind != StartTime::Break) start.request = list_.standBy.EndWaits();
         // Once its sender is back, a feed has all the time that its buffer takes.
-        const bool isMissing = list_.starter.ReadinessOf(item) == Readiness::Missing;
+        const bool isMissing = list_.outlook.ReadinessOf(item) == Readiness::Missing;
         start.late = isMissing ? std::chrono::milliseconds{0} : start.late + kLookAgain;
         const auto preparation = std::make_shared<Preparation>(list_, item);
         list_.Later(kLookAgain, [this, preparation, start] {
-            if (!start.request || list_.starter.IsLatest(start.request)) Play(start);
+            if (!start.request || list_.standBy.IsLatest(start.request)) Play(start);
         });
         return S_OK;
     }
     const bool isClosed = item->IsCommand()
-                              ? list_.starter.MustOpen(item)    // what it leads to
-                              : IsClosed(list_.starter.ReadinessOf(item)) || list_.starter.AwaitsPort(item) ||
-                                    list_.starter.MustOpenFirstBreak(item, true);
+                              ? list_.outlook.MustOpen(item)    // what it leads to
+                              : IsClosed(list_.outlook.ReadinessOf(item)) || list_.ports.AwaitsPort(item) ||
+                                    list_.outlook.MustOpenFirstBreak(item, true);
     return kind != StartTime::Break && isClosed ? OpenAndPlay(start) : PlayOpen(start);
 }
 
@@ -330,7 +330,7 @@ HRESULT ScheduledStarts::Play(Start start) {
 HRESULT ScheduledStarts::OpenAndPlay(const Start& start) {
     const auto played = std::make_shared<std::promise<void>>();
     list_.Later({}, [this, start, played] {
-        const ItemStarter::Move move(list_.starter);    // what is on air may end meanwhile
+        const StandBy::Move move(list_.standBy);    // what is on air may end meanwhile
         if (SUCCEEDED(list_.position.OpenTarget(start.item->Identity(), -1, 0, ListPosition::Reason::Time)))
             PlayOpen(start);
         played->set_value();
@@ -358,7 +358,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
     }
     // Another item in its place would cost what plays, and all between them. Off air it may have a later time.
     const bool isOnAir = list_.IsPlaying() || NestedList::Around(list_);
-    const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.starter.FindStandIn(item));
+    const bool mustBeThere = isOnAir || list_.next.IsEarly(list_.outlook.FindStandIn(item));
     if (mustBeThere && !list_.play.HasAwaited(item) && !list_.starter.IsThere(item)) {
         const int32_t index = list_.items.IndexOf(item);
         if (NestedList::IsAwaitedToBegin(list_) && item == list_.play.FindFirst()) {
@@ -371,7 +371,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
             list_.Later({}, [this, time = item->StartTime().Get(), index] { LeaveTimeToNext(time, index); });
         return E_FAIL;
     }
-    list_.starter.EndWaits();    // one that is still late has lost its time
+    list_.standBy.EndWaits();    // one that is still late has lost its time
     if (item->IsPlaylistItem() && list_.IsPlaying() && list_.next.IsEarly(item)) {
         const HRESULT hr = list_.next.ScheduleWaitStart(item, {.inTurn = true});
         if (hr == PLAYLIST_S_WAITS) list_.next.SettleNext(nullptr);    // or it would be opened at that time

@@ -202,7 +202,7 @@ Item Titles::Upcoming() const {
     if (const Item owner = WithoutCommand(item); owner && !BreakPlayer::EndsWithWhatPlays(owner)) return owner;
     for (int32_t left = list_.items.Count(); item && left > 0; --left) {
         item = list_.next.FindFollowing(item);
-        if (item && HasTurn(list_.starter.ReadinessOf(item))) return item;
+        if (item && HasTurn(list_.outlook.ReadinessOf(item))) return item;
     }
     return nullptr;
 }

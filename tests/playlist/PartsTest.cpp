@@ -222,6 +222,54 @@ TEST(ItemOpening, IsntLateByAnEarlierTurn) {
     }
 }
 
+// In ms from its turn on.
+TEST(Awaited, IsHopedForUntilThen) {
+    using std::chrono::milliseconds;
+    constexpr int kForEver = -1;
+    const auto turn = Awaited::Clock::now();
+    const auto tries = [&](int since, int began, HRESULT last, bool wasThere = false) {
+        ItemOpening::State state{.isUnderWay = true, .wasThere = wasThere, .result = last};
+        state.since = turn + milliseconds(since);
+        state.began = turn + milliseconds(began);
+        if (since != began || wasThere) state.ended = state.since;
+        return state;
+    };
+    const milliseconds disk(3000), sender(10000), usual(400);
+    const struct {
+        const char* name;
+        Awaited source;
+        std::array<int, 6> until;    // as Wanted has them
+    } cases[] = {
+        {"a film", {.silence = disk, .usual = usual, .tries = tries(0, 0, S_OK)}, {-1, -1, -1, 3000, 3000, 8000}},
+        {"one that has failed ahead of its turn",
+         {.hadFailed = true, .silence = disk, .usual = usual, .tries = tries(-9000, 0, E_FAIL)},
+         {1000, 1000, 400, 0, 0, 0}},
+        {"a feed",
+         {.isRemote = true, .silence = sender, .tries = tries(0, 0, S_OK)},
+         {-1, 10000, 10000, 0, 3000, 10000}},
+        {"one that has hung up",
+         {.isRemote = true, .silence = sender, .tries = tries(-1000, -1000, S_OK, true)},
+         {-1, 9000, 9000, 0, 3000, 9000}},
+        {"one that was refused",
+         {.isRemote = true, .silence = sender, .tries = tries(-9000, 0, Z_E_NO_ENTRY)},
+         {-1, 3000, 1000, 0, 1000, 1000}},
+        {"one that was silent",
+         {.isRemote = true, .silence = sender, .tries = tries(-9000, 0, Z_E_TIMEOUT)},
+         {-1, 3000, 0, 0, 0, 0}},
+        {"one that answers", {.isRemote = true, .begins = true, .silence = sender}, {-1, -1, -1, -1, 3000, -1}},
+        {"one whose first picture comes",
+         {.isRemote = true, .isFilling = true, .silence = sender},
+         {3000, 3000, 3000, 3000, 3000, 3000}},
+    };
+    for (const auto& [name, source, until] : cases)
+        for (int wanted = 0; wanted < std::ssize(until); ++wanted) {
+            const auto last = source.HopedUntil(static_cast<Wanted>(wanted), turn);
+            const bool isForEver = last == Awaited::Clock::time_point::max();
+            const auto ms = std::chrono::duration_cast<milliseconds>(last - turn).count();
+            EXPECT_EQ(isForEver ? kForEver : ms, until[wanted]) << name << " " << wanted;
+        }
+}
+
 TEST(ItemUse, IsNotClosedWhileAThreadStartsIt) {
     ItemUse use;
     ASSERT_TRUE(use.Begin(false));

@@ -1,0 +1,111 @@
+#include "playlist/FilmLengths.h"
+
+#include "playlist/NestedList.h"
+#include "playlist/PlaylistParts.h"
+
+namespace nolvaret {
+
+using Item = ItemList::Item;
+
+bool FilmLengths::LearnLength(int32_t* index, int64_t before, bool waits) {
+    Item owner;
+    std::vector<Item> unknown;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "LearnLength");
+        auto addUnknown = [&](const Item& item) {
+            if (item->IsCommand() || item->IsLiveItem() || Outlook::IsRemote(item)) return;
+            const PlayRange::Values range = item->Range();
+            const ItemOpening::State opening = item->Record()->opening.Get();
+            const bool isUnderWay = opening.isUnderWay;
+            const ePlayPhase phase = item->Phase();
+            // Who waits for a place makes do with the marks: else each film before it would be opened first.
+            const bool hasLength = waits ? range.out > range.in : !item->LacksLength();
+            const bool isOpen = hasLength || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
+            // Its length is known first, and then the list counts it.
+            const Item next = list_.items.At(*index + 1);
+            const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
+            const bool isKnown =
+                (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || opening.HasJustFailed();
+            if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
+        };
+        for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
+            owner = list_.items.At(*index);
+            if (owner->ListOffset() > before) return false;
+            addUnknown(owner);
+            for (const BreakList::Entry& entry : owner->Breaks().Entries()) addUnknown(entry.item);
+        }
+    }
+    for (const Item& item : unknown) {
+        if (const auto list = item->InnerObject().As<IZContainerItem_I>()) {
+            const int64_t known = item->GetItemPlayDuration();
+            list->LengthsLearn_I(waits);
+            item->UpdateRange();    // that list tells us only when its locks are free
+            if (item->GetItemPlayDuration() != known) item->IsBreak() ? owner->BreakChanged() : TakeNewDuration(item);
+            continue;
+        }
+        const std::shared_ptr<ObjectRecord> record = item->Record();
+        if (StartedItem started(item); started && record->opening.Begin()) {
+            const HRESULT hr = list_.starter.TryStart(item, ItemStarter::From::WhereItIs, 0);
+            if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
+            record->opening.End(hr);
+            if (SUCCEEDED(hr))
+                record->opening.Restart();
+            else
+                CountAsMissing(item);
+        }
+        const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
+        while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
+        item->IsBreak() ? list_.closer.CloseUnneeded(item, false) : list_.closer.Deactivate(item, false);
+        if (item->IsBreak()) owner->BreakChanged();
+    }
+    return !unknown.empty();
+}
+
+void FilmLengths::LearnLengths(int32_t index) {
+    list_.Later({}, [this, index]() mutable {
+        if (LearnLength(&index, INT64_MAX, false)) LearnLengths(index);
+    });
+}
+
+// A document need not give durations: the offsets and start times behind the item follow when it is open.
+void FilmLengths::TakeNewDuration(const Item& item) {
+    ItemList& items = list_.items;
+    const std::vector<ComPtr<IUnknown>> sharers = item->Record()->Items();
+    ListHold hold(list_.locks, LockMode::Write, "TakeNewDuration");
+    if (!hold) return;
+    Item first;    // of the entries that get a length: others play the same film, and had none
+    for (const ComPtr<IUnknown>& sharer : sharers) {
+        const Item entry = CCoZItem::Of(sharer.Get());
+        const int32_t index = entry == item || entry->LacksLength() ? items.IndexOf(entry) : -1;
+        if (index < 0) continue;
+        entry->UpdateRange();
+        if (!first || index < items.IndexOf(first)) first = entry;
+    }
+    if (first) items.ListChanged(first, items.IndexOf(first) < items.IndexOf(items.Current()));
+    if (items.IndexOf(item) < 0)    // a break
+        for (const Item& owner : {items.Current(), items.Next()})
+            if (items.IndexOf(owner) >= 0) items.ListChanged(owner, false);
+    list_.owner.NotifyContainer_I();
+    list_.locks.WhenFree([item] { item->ShareLength(); });    // with other lists, and where it is a break
+}
+
+// Then it takes no time, and what follows it starts so much earlier.
+void FilmLengths::CountAsMissing(const Item& item, bool isMissing) {
+    ItemList& items = list_.items;
+    ListHold hold(list_.locks, LockMode::Write, "CountAsMissing");
+    if (!hold) return;
+    const bool hasChanged = item->Times().isMissing.exchange(isMissing) != isMissing;
+    const bool isEntry = items.IndexOf(item) >= 0;    // else a break
+    for (const Item& entry : isEntry ? std::vector{item} : std::vector{items.Current(), items.Next()})
+        if (items.IndexOf(entry) >= 0) items.ListChanged(entry, false);
+    if (hasChanged) list_.owner.NotifyContainer_I();
+}
+
+void FilmLengths::FollowGrowth() {
+    for (const Item& item : {list_.items.Current(), list_.items.Next()}) {
+        if (item) item->GrownDuration();
+        if (item && item->Times().isRecording && !list_.items.IsCounted(item)) TakeNewDuration(item);
+    }
+}
+
+}    // namespace nolvaret
