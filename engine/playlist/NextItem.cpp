@@ -211,7 +211,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
         if (!leg.isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
         return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     }
-    if (FAILED(hr) && list_.starter.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
+    if (FAILED(hr) && list_.outlook.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
     if (FAILED(hr)) return EndList();
     if (!list_.play.Awaits(list_.items.Current()))    // a short halt would end that wait
         PauseOrStopBehind(left);

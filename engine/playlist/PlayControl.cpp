@@ -297,7 +297,7 @@ double PlayControl::PauseLeft() const {
 
 History::Moment PlayControl::EndStarts() {
     const History::Moment stop = list_.history.Note(History::Stopped);
-    list_.starter.EndWaits();
+    list_.standBy.EndWaits();
     return stop;
 }
 
@@ -372,7 +372,7 @@ void PlayControl::WatchTimedStop(double seconds, History::Moment stop) {
 
 void PlayControl::GoOnAfterStop() {
     const auto isOvertaken = [this, begin = History::Now()] { return list_.history.Has(History::Stopped, begin); };
-    if (list_.starter.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
+    if (list_.standBy.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
         return list_.Later(kLookAgain, [this, isOvertaken] {
             if (!isOvertaken() && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
@@ -670,12 +670,12 @@ bool PlayControl::IsHeldUp() const {
 // The thread that asks sends the pictures of the pause, so another one waits.
 bool PlayControl::IsNextOpening() {
     if (!StandsAtEnd() || !QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I()) return false;
-    if (list_.starter.IsBeingMovedAtEnd()) return true;
+    if (list_.standBy.IsBeingMovedAtEnd()) return true;
     if (!nextOpening_ || list_.history.Has(History::Ordered, nextOpening_->begin)) {    // it is another pause
-        if (!list_.starter.MustOpenNext()) return false;
+        if (!list_.outlook.MustOpenNext()) return false;
         nextOpening_ = std::make_shared<NextOpening>();
         list_.Later({}, [this, opening = nextOpening_] {
-            list_.starter.WaitForNext(
+            list_.standBy.WaitForNext(
                 [&] { return list_.history.Has(History::Ordered, opening->begin) || !StandsAtEnd(); });
             opening->isOver = true;
         });

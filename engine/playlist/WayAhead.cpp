@@ -78,8 +78,8 @@ Item WayAhead::FindPrepared() const {
     if (following == current) return nullptr;
     Item item = following;
     for (int32_t left = list_.items.Count(); item && item != current && left > 0; --left) {
-        const bool mayStay = item == next && HasTurn(list_.starter.ReadinessOf(item));
-        if (mayStay || list_.starter.MayFollow(item)) return item;
+        const bool mayStay = item == next && HasTurn(list_.outlook.ReadinessOf(item));
+        if (mayStay || list_.outlook.MayFollow(item)) return item;
         item = FindCued(item);
     }
     return next == current ? next : following;    // nothing else can be opened
@@ -116,7 +116,7 @@ bool WayAhead::CanPlayNow(const Item& item) const {
 }
 
 bool WayAhead::IsMissing(const Item& item) const {
-    return list_.starter.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
+    return list_.outlook.ReadinessOf(item) != Readiness::Ready && item->Record()->opening.Get().EndedInVain();
 }
 
 bool WayAhead::PlaysOn() const {

@@ -5,6 +5,7 @@
 #include <latch>
 
 #include "packer/IZPackerImpl.h"
+#include "playlist/Awaited.h"
 #include "playlist/History.h"
 #include "playlist/ItemList.h"
 #include "playlist/Scheduler.h"
