@@ -138,7 +138,15 @@ bool OwnBackground::IsAwaited() const {
     return list_.owner.ListState() > eZS_Closed && IsStandIn(list_.items.Background());
 }
 
+bool OwnBackground::LacksBars() const {
+    return list_.owner.ListState() > eZS_Closed && !list_.items.Background() && !Name().empty();
+}
+
 void OwnBackground::TryAgain() {
+    if (LacksBars()) {
+        ApiHold api(list_.locks, "TryAgain");
+        if (api && LacksBars()) PutInPlace();
+    }
     if (!IsAwaited()) return;
     const auto pause = IsRemoteTarget(Name()) ? kCallAgain : kTryAgain;
     bool isOpen;

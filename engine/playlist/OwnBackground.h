@@ -26,7 +26,8 @@ public:
 
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }
     bool IsAwaited() const;
-    void TryAgain();    // from time to time, while it is awaited
+    bool LacksBars() const;    // nor is there a background: for want of threads or memory
+    void TryAgain();           // from time to time, while it is awaited or there are no bars
 
 private:
     struct Opening;
