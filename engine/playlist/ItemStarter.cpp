@@ -1085,6 +1085,10 @@ HRESULT ItemStarter::OpenTarget(uint64_t request, Item item, int64_t playTime, b
         ~Opened() { starter.KeepOpenAWhile(item); }
     } opened{*this, item};
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
+    // A feed that was opened to be added fills its buffer only once it is started. Another list sends at once.
+    const bool isFeed = IsRemote(item) && !item->PlaysOtherObject();
+    if (!ListLocks::IsInAnyStep() && isFeed && item->Phase() == ePP_Stopped && !PlaysElsewhere(item))
+        StartOne(item, From::Start, 0, When::Ahead);
     const auto latest = ItemOpening::Clock::now() + kLongestFill;
     while (!ListLocks::IsInAnyStep() && IsFilling(item) && ItemOpening::Clock::now() < latest) {
         if (requests_ != request) return E_ABORT;
