@@ -12,6 +12,7 @@
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/Steps.h"
+#include "formats/TiffFile.h"
 #include "foundation/TextTools.h"
 #include "platform/system/File.h"
 #include "platform/system/PlainNumbers.h"
@@ -370,6 +371,8 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     const int64_t answeredAt = segments_->AnsweredAt() ? ToMs(*segments_->AnsweredAt()) : NowMs();
     // This FFmpeg format would show any text file as a film.
     if (std::strcmp(input->iformat->name, "tty") == 0) return MEDIA_E_NOT_PLAYABLE;
+    if (std::string file; std::strcmp(input->iformat->name, "tiff_pipe") == 0 && SUCCEEDED(ReadFile(target_, file)))
+        if (IsTiffWithoutDecoder(file)) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
     // search takes.
     const bool isLive = input->pb && avio_size(input->pb) <= 0;
