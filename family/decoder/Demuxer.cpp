@@ -247,6 +247,7 @@ AVDictionary* Demuxer::MakeOptions() const {
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
     av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
     if (IsRemote(target_)) av_dict_set(&options, "max_probe_packets", kPacketsToGuess, 0);
+    if (mergesStreams_) av_dict_set(&options, kMergesStreams, "1", 0);
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(target_) && !NamesStreams(target_)) av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     for (auto& [name, value] : options_->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
@@ -400,6 +401,11 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     if (int error = avformat_find_stream_info(input.get(), nullptr); error < 0)
         return IsCancelled(this) && !stop_ ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
+    if (file_ && !mergesStreams_ && GoesOnInOtherStreams(*input)) {
+        mergesStreams_ = true;
+        input.reset();
+        return TryToConnect(firstSegment);
+    }
     if (isLive && !tellsLength) ForgetLength(*input);
     const bool isFilm = isLive && input->duration > 0 && scheme.starts_with("http");
 

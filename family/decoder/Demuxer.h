@@ -278,6 +278,7 @@ private:
     MediaFilePtr input_;
     PacketTape tape_;
     LateStreams lateStreams_;
+    bool mergesStreams_ = false;    // see GoesOnInOtherStreams
     std::vector<Progress> progress_;
     int64_t lastTime_ = kNoTime, lastByte_ = -1;    // how far a film was read: when its last packet is decoded, its end
     Hole hole_;
