@@ -212,6 +212,10 @@ TEST(PlaylistDocument, MayBeShort) {
     const std::string text = Save(list, "short_xml=1");
     EXPECT_THAT(text, HasSubstr("<file path='red' out='3.0' in='0.0'/>"));
     EXPECT_THAT(text, Not(HasSubstr("ref_id")));
+
+    const char* const range = "tc_in='10:00:01:00' tc_out='10:00:02:00'";    // of a film that isn't there yet
+    ASSERT_EQ(Load(list, std::string("<list><file path='/coming.mov' ") + range + "/></list>"), S_OK);
+    EXPECT_THAT(Save(list, "short_xml=1"), HasSubstr(range));
 }
 
 TEST(PlaylistDocument, KeepsWhatACommandIsGiven) {
