@@ -182,7 +182,7 @@ private:
         if (ended_ == start.name) {
             ended_.clear();
             for (const XMLNodePtr& follower : std::exchange(followers_, {})) node->InsertChild(follower);
-        } else if (isDocument_ && !ended_.empty()) {
+        } else if (isDocument_ && !isTitle && !ended_.empty()) {    // the words of a title stay in their order
             GiveUpChildren(*node);
         }
         return node;

@@ -19,7 +19,7 @@ namespace nolvaret::XMLParse {
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
 
 // A saved document. Without the end of its outermost element it is a copy that was cut off, and an error. Any other
-// element without an end keeps no elements: they follow it, as those of a list do.
+// element without an end keeps no elements, unless it is a title's: they follow it, as those of a list do.
 HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml);
 
 // The same from a file, in any encoding that DecodeTextBytes knows.
