@@ -205,6 +205,13 @@ TEST(PlaylistDocument, BringsBackItemsAndBackground) {
     list.record.WaitForFrames(1);
 }
 
+TEST(PlaylistDocument, MayLackItsEndWhereAClientAddsItAsAText) {
+    TestList list;
+    EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, u"<list><file path='red'><file path='blue'>"), S_OK);
+    EXPECT_EQ(PathOf(list, 0), "red");
+    EXPECT_EQ(PathOf(list, 1), "blue");
+}
+
 TEST(PlaylistDocument, MayBeShort) {
     TestList list;
     list.Add("red", "out=3");
