@@ -154,7 +154,7 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
     if (HRESULT hr = XMLParse::ParseDocument(document, list.text, mustEnd); FAILED(hr)) return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
     ListContent content(list_, ItemLoading(document));
-    if (HRESULT hr = content.Read(document, params, true); FAILED(hr)) return hr;
+    if (HRESULT hr = content.Read(document, params, list_.background.IsGiven()); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
     if (HRESULT hr = replaces ? content.ReplaceList() : S_OK; FAILED(hr)) return hr;
     if (!path.empty()) list_.owner.SetListName(path);

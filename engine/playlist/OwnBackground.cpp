@@ -52,6 +52,10 @@ std::string OwnBackground::Name() const {
     return isNested ? std::string() : ReadOption(list_.owner.Tree(), list_options::kBackground, "object");
 }
 
+bool OwnBackground::IsGiven() const {
+    return ReadOption(list_.owner.Tree(), list_options::kBackground, "object") != list_options::kBackground.declared;
+}
+
 void OwnBackground::Open() {
     const Item present = list_.items.Background();
     if (!present || IsStandIn(present)) Begin();

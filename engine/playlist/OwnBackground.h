@@ -22,6 +22,7 @@ public:
 
     // That of a document, which couldn't be opened at once, takes the place of the present one when it is open.
     void Await(const ItemList::Item& item);
+    bool IsGiven() const;             // by a client or a document: else the list has the bars that any new one has
     ItemList::Item ToSave() const;    // empty: there is none, or the options name it
 
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }

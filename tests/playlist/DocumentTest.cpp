@@ -167,6 +167,17 @@ TEST(PlaylistDocument, GivesOnlyItsItemsToAListThatKeepsItsOwn) {
     }
 }
 
+TEST(PlaylistDocument, GivesItsBackgroundToAListThatWasGivenNone) {
+    TestList list;
+    for (const std::string colour : {"red", "green"}) {
+        const BStr document("<list><background><file path='" + colour + "'/></background><file path='blue'/></list>");
+        EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, document), S_OK);
+        BStr background;
+        list.playlist->PlaylistBackgroundGet(background.Put(), nullptr);
+        EXPECT_EQ(background.Utf8(), "red");
+    }
+}
+
 TEST(PlaylistDocument, BringsBackItemsAndBackground) {
     TestList saved;
     saved.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr);
