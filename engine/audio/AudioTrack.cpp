@@ -5,7 +5,7 @@
 
 namespace nolvaret {
 
-double LimitDecibels(double db) { return std::isnan(db) ? 0 : std::clamp(db, -1000.0, 200.0); }
+double LimitDecibels(double db) { return IsGain(db) ? std::clamp(db, -1000.0, 200.0) : 0; }
 
 double DecibelsToGain(double db) { return std::pow(10, LimitDecibels(db) / 20); }
 

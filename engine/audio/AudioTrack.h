@@ -3,6 +3,7 @@
 #include <nolvaret/ComPtr.h>
 #include <nolvaret/Interfaces.h>
 
+#include <cmath>
 #include <memory>
 #include <span>
 
@@ -78,7 +79,9 @@ private:
     OnDemand<Levels> levels_;
 };
 
-// Gains that no sample could hold are limited, since an infinity would stay in ramps and meters.
+inline bool IsGain(double db) { return db < HUGE_VAL; }    // neither is what is no number
+
+// Gains that no sample could hold are limited, since an infinity would stay in ramps and meters. Without one: 0.
 double LimitDecibels(double db);
 double DecibelsToGain(double db);    // the factor
 

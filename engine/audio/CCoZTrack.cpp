@@ -106,6 +106,7 @@ HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t*
 
 HRESULT CCoZTrack::TrackGainSet(int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    if (!IsGain(gain)) return E_INVALIDARG;
     return SetHeard([&](TrackList&, AudioTrack& track) {    // once for all channels: their ramps begin with one frame
         ForPlaces(channel, [&](size_t place) { track.SetGain(place, gain, ramp); });
         return S_OK;

@@ -232,10 +232,9 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
         }
     } else if (mode > 0 && !live && !(mode & kNotForTheFirst)) {
         auto mayGoOut = [&]() REQUIRES(lock_) {
-            return !readers_.empty() || (wait == Wait::ForReceiver && (hasBegun_ || (pushes && pushes())));
+            return !readers_.empty() || (wait == Wait::ForReceiver && pushes && pushes());
         };
-        while (!(hasBegun_ = mayGoOut()) && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
-            room_.wait(hold);
+        while (!mayGoOut() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled()) room_.wait(hold);
     }
 }
 
@@ -285,7 +284,7 @@ void FrameSource::Wake() {
 
 void FrameSource::Start() {
     Hold hold(lock_);
-    stopped_ = hasBegun_ = false;
+    stopped_ = false;
 }
 
 void FrameSource::Close() {

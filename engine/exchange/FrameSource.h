@@ -35,8 +35,8 @@ public:
         Shortly,        // for readers with eFGT_Sync: two thirds of the frame's duration
         ForPlayer,      // the same. The next frame comes only once somebody plays the object
         ForSync,        // longer: only they can hold the object back, which has no pace
-        ForReceiver,    // and for the first reader, or until frames are pushed to somebody
-        ForReader,      // and for the first reader
+        ForReceiver,    // and while there is no reader, or until frames are pushed to somebody
+        ForReader,      // and while there is no reader
     };
     // Gives the frame to every reader, and tells it whether the object has a pace of its own. S_FALSE: there is none;
     // EXCHANGE_E_CLOSED: only a pure Break frame opens the source again.
@@ -83,8 +83,7 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
     bool isOver_ GUARDED_BY(lock_) = false;
     bool stopped_ GUARDED_BY(lock_) = false;
-    bool hasPace_ GUARDED_BY(lock_) = true;      // at the last Put; else the clock sets it while no reader does
-    bool hasBegun_ GUARDED_BY(lock_) = false;    // with the first reader or receiver: then the clock goes on without
+    bool hasPace_ GUARDED_BY(lock_) = true;    // at the last Put; else the clock sets it while no reader does
     std::function<void(bool)> tellPlayers_ GUARDED_BY(lock_);
     // When the next frame goes out although a player has no room for it: a little behind its time.
     std::chrono::steady_clock::time_point latest_ GUARDED_BY(lock_);

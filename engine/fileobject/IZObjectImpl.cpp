@@ -68,8 +68,10 @@ HRESULT IZObjectImpl::ObjectStateGet(eZState* state) {
 HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     return ComCall([&] {
         if (state_ >= eZS_Stopped) return S_FALSE;
+        ComPtr<IUnknown> receiver = InnerOf(peer);
+        if (IsSameObject(receiver.Get(), Identity())) receiver = nullptr;    // else its frames went round for ever
         events_.ClearStop();
-        HRESULT hr = ComCall([&] { return ObjectStartBody(InnerOf(peer).Get()); });
+        HRESULT hr = ComCall([&] { return ObjectStartBody(receiver.Get()); });
         if (FAILED(hr)) {
             state_ = hr == E_ABORT ? eZS_Closed : eZS_Error;    // a client has ended it, and nothing failed
             return hr;

@@ -7,8 +7,10 @@
 
 namespace nolvaret {
 
+inline constexpr double kFastest = 10'000;
+
 // In either direction. False for what is no number.
-inline bool IsPlaybackRate(double rate) { return std::abs(rate) <= 100; }
+inline bool IsPlaybackRate(double rate) { return std::abs(rate) <= kFastest; }
 
 inline bool PlaysBackwards(IUnknown* object) {
     double rate = 1;

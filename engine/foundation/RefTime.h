@@ -1,5 +1,6 @@
 // Engine time: a signed count of 100 ns.
 #pragma once
+#include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdint>
@@ -21,7 +22,11 @@ inline int64_t RoundToInt64(double value) {
     return std::isnan(value) ? 0 : static_cast<int64_t>(std::round(value));
 }
 
-inline int64_t ToRefTime(double seconds) { return RoundToInt64(seconds * kSecond); }
+// Clients may give any number. The farthest times are millennia away, and sums of a few still fit.
+inline int64_t ToRefTime(double seconds) {
+    constexpr int64_t kFarthest = int64_t{1} << 60;
+    return std::clamp(RoundToInt64(seconds * kSecond), -kFarthest, kFarthest);
+}
 constexpr double ToSeconds(int64_t time) { return static_cast<double>(time) / kSecond; }
 
 // For the waits of the standard library, which overflow on very long times.

@@ -44,7 +44,7 @@ using Picture = FramePlanner::Picture;
 constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in live times is a discontinuity
 constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
 constexpr double kCrawl = 0.1;         // below this playback rate a picture stands for so long that a new rate ends it
-constexpr int32_t kTooFewBytes = 4;    // a picture or sound of this size or less counts as missing
+constexpr int32_t kTooFewBytes = 4;    // a picture of this size or less counts as missing
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
@@ -96,7 +96,7 @@ private:
         // An item with a speed of its own has converted the frame before.
         Z_TIME TimeInFilm() const { return SourceTimeOf(frame).value_or(time); }
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
-        bool HasSound() const { return audio && audioBytes > kTooFewBytes && AudioPropsIsValid(&props.audProps); }
+        bool HasSound() const { return audio && audioBytes > 0 && AudioPropsIsValid(&props.audProps); }
     };
     // An input that is needed after its call.
     struct KeptInput {

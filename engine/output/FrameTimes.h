@@ -2,8 +2,11 @@
 #pragma once
 #include <nolvaret/Records.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
+
+#include "foundation/PlaybackRate.h"
 
 namespace nolvaret::frame_times {
 
@@ -21,7 +24,8 @@ constexpr bool HasOwnPace(const Z_TIME& time) { return time.eFFlags & (eZFF_Live
 
 // The format of sound that a buffer is to take faster or slower than it was.
 inline Z_AUD_PROPS AtSpeed(Z_AUD_PROPS format, double speed) {
-    format.nSamplesPerSec = static_cast<int32_t>(std::lround(format.nSamplesPerSec * speed));
+    // An item and its list may both be fast.
+    format.nSamplesPerSec = static_cast<int32_t>(std::lround(format.nSamplesPerSec * std::min(speed, kFastest)));
     return format;
 }
 

@@ -1364,6 +1364,7 @@ HRESULT CCoZItem::ObjectStart(IUnknown* peer) {
     const bool isInUse = record->use.Begin(true);
     const HRESULT hr = AskInner(inner_.Get(), &IZObject::ObjectStart, peer);
     if (isInUse) record->use.End();
+    if (SUCCEEDED(hr)) ShareLength();
     return hr;
 }
 

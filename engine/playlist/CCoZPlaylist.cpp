@@ -699,6 +699,9 @@ HRESULT CCoZPlaylist::ContainerSet_I(IZContainer_I* container) {
     return ComCall([&] {
         ComPtr<IZContainer_I> present;    // perhaps the last reference, which goes with the lock free
         {
+            static Lock oneByOne;    // two lists may be put into each other at the same time
+            Hold alone(oneByOne);
+            if (IsInside(container, Identity())) return E_INVALIDARG;
             Hold hold(containerLock_);
             if ((present = container_.Get())) {
                 if (!IsSameObject(present.Get(), container)) return PLAYLIST_E_OTHER_CONTAINER;

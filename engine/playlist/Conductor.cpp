@@ -164,7 +164,7 @@ void Conductor::LookAndWatch() {
     };
     ComCall(look);    // memory that runs out costs this look, and not the next one
     watches_ = false;
-    if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsBackground()) Watch();
+    if (list_.IsPlaying() || list_.play.WillGoOn() || ShowsBackground() || list_.background.LacksBars()) Watch();
 }
 
 void Conductor::Look() {

@@ -309,6 +309,12 @@ bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed) {
     return list->PlaylistBackgroundGet(nullptr, inside.Put()) == S_OK && HoldsObject(inside.Get(), part, followed);
 }
 
+bool IsInside(IUnknown* container, IUnknown* object) {
+    ComPtr<IZContainer_I> above = QueryFor<IZContainer_I>(container), outer;
+    for (; above && !IsSameObject(above.Get(), object); above = std::move(outer)) above->ContainerGet_I(outer.Put());
+    return static_cast<bool>(above);
+}
+
 bool ClosesRing(IUnknown* object, IUnknown* container) {
     const auto [target, prefix] = TargetOf(object);
     return ClosesRing(object, target, prefix, container);
@@ -403,7 +409,9 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     const bool isOfBackground = source && source->IsBackground();
     const bool mustCopy = isOfBackground || (source && opening == Opening::Playing);
     const bool isWanted = object && !Has(params, "copy") && (!mustCopy || object.As<IZDevice>());
+    const auto holdsItself = [&] { return isWanted && IsInside(container, object.Get()); };
     if (isWanted && (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container))) return E_INVALIDARG;
+    if (holdsItself()) return E_INVALIDARG;
     const bool isGiven = isWanted && !PlaysForClient(object);
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
 
@@ -434,6 +442,7 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
 
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
+    if (holdsItself()) return E_INVALIDARG;    // another thread has put that container into the object meanwhile
     if (!isGiven && !pattern && made->IsPlaylistItem()) {
         SetMarks(object.Get(), params);
         if (GetNodeAttribute(params, list_options::kLoop.path, false))

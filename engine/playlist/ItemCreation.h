@@ -35,6 +35,8 @@ void ReportAdded(std::string_view action, const ItemOrder& order);
 // With `followed` also what it plays by the name of another list; the names gather there.
 using ListNames = std::set<std::string>;
 bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
+// The same seen from inside: whether the container is that object, or leads up to it. So does an item that has left it.
+bool IsInside(IUnknown* container, IUnknown* object);
 // Whether an item's object, or the container of that item, would play itself by name.
 bool ClosesRing(IUnknown* object, IUnknown* container);
 // With that target.

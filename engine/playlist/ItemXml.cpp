@@ -48,7 +48,7 @@ XMLNodePtr WithoutEntryData(const XMLNodePtr& element) {
 
 // Only what says which media to play, and from where to where.
 void Shorten(const XMLNodePtr& element) {
-    element->RemoveAttributes({}, {"path", "in", "out"});
+    element->RemoveAttributes({}, {"path", "in", "out", "tc_in", "tc_out"});
     if (element->IsNamed("playlist")) return element->RemoveNodes({}, {"file", "live", "playlist", "command"});
     XMLNodePtr device = GetNode(element, "device");
     if (!device) return element->RemoveNodes();
@@ -321,11 +321,13 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
 
     const bool exports = GetNodeAttribute(params, "export_playlist", false) && !isList;    // that lies in this document
     if (GetNodeAttribute(params, "short_xml", false)) {
-        // Timecodes mean nothing without the format that the short form leaves out.
-        if (double in = 0, out = 0;
-            made->GetAttribute("tc_in", nullptr) && SUCCEEDED(FileInOutGet(&in, &out, nullptr))) {
+        // A film that isn't open has its timecodes still to be read. Else they mean nothing without the format that the
+        // short form leaves out.
+        if (double in = 0, out = 0, duration = 0;
+            made->GetAttribute("tc_in", nullptr) && SUCCEEDED(FileInOutGet(&in, &out, &duration)) && duration > 0) {
             if (out > in) SetNodeAttribute(made, "out", out);
             SetNodeAttribute(made, "in", in);
+            made->RemoveAttributes({"tc_in", "tc_out"});
         }
         Shorten(made);
     } else {

@@ -150,10 +150,11 @@ HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNod
 HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item* last, bool replaces) {
     const XMLNodePtr document = XMLParse::CreateNode("playlist"), params = XMLParse::CreateNode("param");
     const std::string& path = list.path;
-    if (HRESULT hr = XMLParse::ParseDocument(document, list.text); FAILED(hr)) return hr;
+    const bool mustEnd = replaces || !path.empty();    // else half a list may be all that the client has written
+    if (HRESULT hr = XMLParse::ParseDocument(document, list.text, mustEnd); FAILED(hr)) return hr;
     if (!path.empty()) SetNodeAttribute(params, "path", path);    // its media lie relative to it
     ListContent content(list_, ItemLoading(document));
-    if (HRESULT hr = content.Read(document, params, true); FAILED(hr)) return hr;
+    if (HRESULT hr = content.Read(document, params, list_.background.IsGiven()); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
     if (HRESULT hr = replaces ? content.ReplaceList() : S_OK; FAILED(hr)) return hr;
     if (!path.empty()) list_.owner.SetListName(path);

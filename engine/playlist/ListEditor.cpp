@@ -440,17 +440,17 @@ void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     ApiHold api(list_.locks, "PlaylistClose");
     if (!api) return;    // another thread closes it, and waits for this one
     const Item current = list_.items.Current(), background = list_.items.Background();
-    const bool plays = list_.IsPlaying();
+    const bool showsBackground = list_.owner.ListState() == eZS_Stopped;
+    const Item onAir = list_.IsPlaying() ? current : showsBackground ? background : Item();
     std::vector<Item> items = list_.items.Items();
     items.push_back(background);
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
     list_.play.AwaitStart(nullptr);
     if (!keepItems) list_.history.Note(History::Left);
-    // Clients hear what leaves the air of the list, and not that its background goes with it.
-    list_.switcher.SwitchWithTransition(plays ? current : Item(), nullptr, SwitchMode::Onward);
-    for (const Item& silent : {background, plays ? Item() : current})
-        if (silent) list_.switcher.Drop(silent);
+    list_.switcher.SwitchWithTransition(onAir, nullptr, SwitchMode::Onward);
+    for (const Item& silent : {background, current})
+        if (silent && silent != onAir) list_.switcher.Drop(silent);
     if (!keepItems) {
         ListHold hold(list_.locks, LockMode::Write, "PlaylistClose");
         list_.items.Clear();

@@ -52,6 +52,10 @@ std::string OwnBackground::Name() const {
     return isNested ? std::string() : ReadOption(list_.owner.Tree(), list_options::kBackground, "object");
 }
 
+bool OwnBackground::IsGiven() const {
+    return ReadOption(list_.owner.Tree(), list_options::kBackground, "object") != list_options::kBackground.declared;
+}
+
 void OwnBackground::Open() {
     const Item present = list_.items.Background();
     if (!present || IsStandIn(present)) Begin();
@@ -138,7 +142,15 @@ bool OwnBackground::IsAwaited() const {
     return list_.owner.ListState() > eZS_Closed && IsStandIn(list_.items.Background());
 }
 
+bool OwnBackground::LacksBars() const {
+    return list_.owner.ListState() > eZS_Closed && !list_.items.Background() && !Name().empty();
+}
+
 void OwnBackground::TryAgain() {
+    if (LacksBars()) {
+        ApiHold api(list_.locks, "TryAgain");
+        if (api && LacksBars()) PutInPlace();
+    }
     if (!IsAwaited()) return;
     const auto pause = IsRemoteTarget(Name()) ? kCallAgain : kTryAgain;
     bool isOpen;

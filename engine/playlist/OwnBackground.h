@@ -22,11 +22,13 @@ public:
 
     // That of a document, which couldn't be opened at once, takes the place of the present one when it is open.
     void Await(const ItemList::Item& item);
+    bool IsGiven() const;             // by a client or a document: else the list has the bars that any new one has
     ItemList::Item ToSave() const;    // empty: there is none, or the options name it
 
     bool IsStandIn(const ItemList::Item& background) const { return background && standIn_.Get() == background; }
     bool IsAwaited() const;
-    void TryAgain();    // from time to time, while it is awaited
+    bool LacksBars() const;    // nor is there a background: for want of threads or memory
+    void TryAgain();           // from time to time, while it is awaited or there are no bars
 
 private:
     struct Opening;

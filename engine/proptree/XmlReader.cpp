@@ -147,8 +147,9 @@ public:
         return ReadElement(tag, 1);
     }
 
-    // Whether the text has the end of its first element.
+    // Whether the text has the end of its first element, and whether it ends in the middle of a tag.
     bool IsWhole() const { return isWhole_; }
+    bool IsTorn() const { return isTorn_; }
 
 private:
     XMLNodePtr ReadElement(const Tag& start, int depth) {
@@ -179,10 +180,10 @@ private:
             }
         }
         open_.pop_back();
-        if (ended_ == start.name) {
+        if (ended_ == start.name || depth == 1) {
             ended_.clear();
             for (const XMLNodePtr& follower : std::exchange(followers_, {})) node->InsertChild(follower);
-        } else if (isDocument_ && !ended_.empty()) {
+        } else if (isDocument_ && !isTitle) {    // the words of a title stay in their order
             GiveUpChildren(*node);
         }
         return node;
@@ -248,6 +249,7 @@ private:
         if (end == text_.npos) {    // cut off
             end = text_.size() - 1;
             isWhole_ = false;
+            isTorn_ = true;
         }
         at_ = end + 1;
         tag->kind = Tag::Kind::Start;
@@ -290,13 +292,13 @@ private:
     std::vector<std::string> open_;    // names of the elements that are being read
     std::string ended_;                // the one of them that ends here
     std::vector<XMLNodePtr> followers_;
-    bool isWhole_ = true;
+    bool isWhole_ = true, isTorn_ = false;
 };
 
-HRESULT Parse(const XMLNodePtr& node, std::string_view xml, bool isDocument) {
+HRESULT Parse(const XMLNodePtr& node, std::string_view xml, bool isDocument, bool mustEnd) {
     Reader reader(xml, isDocument);
     XMLNodePtr fresh = reader.Read();
-    if (!node || !fresh || (isDocument && !reader.IsWhole())) return E_INVALIDARG;
+    if (!node || !fresh || (mustEnd && !reader.IsWhole()) || (isDocument && reader.IsTorn())) return E_INVALIDARG;
     node->TakeContent(*fresh);
     return S_OK;
 }
@@ -343,9 +345,11 @@ int NameCode(std::string_view name) {
     return high < 0 || low < 0 ? -1 : high * 16 + low;
 }
 
-HRESULT ParseText(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, false); }
+HRESULT ParseText(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, false, false); }
 
-HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml) { return Parse(node, xml, true); }
+HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml, bool mustEnd) {
+    return Parse(node, xml, true, mustEnd);
+}
 
 HRESULT LoadXMLFromFile(const XMLNodePtr& node, const std::string& path) {
     std::string bytes;

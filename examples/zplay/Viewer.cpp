@@ -1,5 +1,7 @@
 #include "Viewer.h"
 
+#include <chrono>
+#include <csignal>
 #include <iostream>
 
 #include "Check.h"
@@ -12,10 +14,19 @@ namespace {
 
 constexpr int64_t kSecond = 10'000'000;    // in 100 ns
 
+volatile std::sig_atomic_t isToldToEnd = 0;
+
+// Ctrl-C and the like end it as enough frames do, so that the recording is whole.
+void EndWhenTold() {
+    for (int signal : {SIGINT, SIGTERM, SIGHUP, SIGPIPE})
+        if (std::signal(signal, [](int) { isToldToEnd = 1; }) == SIG_IGN) std::signal(signal, SIG_IGN);    // by nohup
+}
+
 }    // namespace
 
 Viewer::Viewer(const Options& options) : options_(options), hasEnough_(options.frames == 0 || options.seconds == 0) {
     if (!options.recording.empty()) recorder_.emplace(options.recording);
+    EndWhenTold();
 }
 
 HRESULT Viewer::OnEvent(int64_t wants, const char16_t* channel, const char16_t* event, const char16_t* param,
@@ -66,7 +77,7 @@ void Viewer::Fail(const std::string& why) {
 
 bool Viewer::HasEnough() {
     std::lock_guard hold(lock_);
-    return hasEnough_;
+    return hasEnough_ || isToldToEnd;
 }
 
 bool Viewer::HasEnded() {
@@ -76,7 +87,8 @@ bool Viewer::HasEnded() {
 
 void Viewer::Wait() {
     std::unique_lock hold(lock_);
-    changed_.wait(hold, [&] { return hasEnough_ || hasEnded_; });
+    // A signal's handler can't wake us.
+    while (!hasEnough_ && !hasEnded_ && !isToldToEnd) changed_.wait_for(hold, std::chrono::milliseconds(50));
 }
 
 void Viewer::Finish() {

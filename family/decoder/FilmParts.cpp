@@ -118,13 +118,39 @@ bool MayHaveParts(const AVFormatContext& film) {
     return film.iformat->name == std::string_view("mpegts") || IsProgramStream(film);
 }
 
+// FFmpeg lists them all in one programme.
+bool GoesOnInOtherStreams(const AVFormatContext& film) {
+    const auto repeats = [&](const AVProgram* program) {
+        std::vector<AVCodecID> codecs;
+        std::vector<size_t> pictures;    // their places among these
+        for (unsigned i = 0; i < program->nb_stream_indexes; ++i) {
+            const AVCodecParameters& codec = *film.streams[program->stream_index[i]]->codecpar;
+            if (codec.codec_type != AVMEDIA_TYPE_VIDEO && codec.codec_type != AVMEDIA_TYPE_AUDIO) continue;
+            if (codec.codec_type == AVMEDIA_TYPE_VIDEO) pictures.push_back(codecs.size());
+            // FFmpeg tells these two apart only once it has decoded some.
+            codecs.push_back(codec.codec_id == AV_CODEC_ID_MP3 ? AV_CODEC_ID_MP2 : codec.codec_id);
+        }
+        if (pictures.size() < 2) return false;
+        const auto later = codecs.begin() + std::ptrdiff_t(pictures[1] - pictures[0]);
+        return std::equal(later, codecs.end(), codecs.begin());
+    };
+    return film.iformat->name == std::string_view("mpegts") &&
+           std::any_of(film.programs, film.programs + film.nb_programs, repeats);
+}
+
 std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     const MediaProgram& program = info->programs.front();
     if (program.pictures.empty() && program.sound.empty()) return {};
     AVFormatContext* opened = avformat_alloc_context();
     if (!opened) return {};
     opened->pb = file.Context();
-    if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return {};    // which frees it
+    AVDictionary* options = nullptr;
+    int64_t merges = 0;
+    if (film.iformat->priv_class) av_opt_get_int(film.priv_data, kMergesStreams, 0, &merges);    // else it has none
+    av_dict_set_int(&options, kMergesStreams, merges, 0);
+    const int error = avformat_open_input(&opened, nullptr, film.iformat, &options);    // frees it on failure
+    av_dict_free(&options);
+    if (error < 0) return {};
     const MediaFilePtr input(opened);
     PartSearch search(*input, *info,
                       program.pictures.empty() ? program.sound.front().streams.front() : program.pictures.front());

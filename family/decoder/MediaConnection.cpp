@@ -154,6 +154,7 @@ AVDictionary* MakeOptions(const Reading& reading) {
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
     av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
     if (IsRemote(reading.target)) av_dict_set(&options, "max_probe_packets", kPacketsToGuess, 0);
+    if (reading.mergesStreams) av_dict_set(&options, kMergesStreams, "1", 0);
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(reading.target) && !NamesStreams(reading.target))
         av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
@@ -242,6 +243,12 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
     if (int error = avformat_find_stream_info(&input, nullptr); error < 0)
         return reading.time.IsOver() && !reading.time.IsStopped() ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
+    if (file && !reading.mergesStreams && GoesOnInOtherStreams(input)) {
+        reading.mergesStreams = true;
+        media.reset();
+        const HRESULT hr = Open(reading);
+        return SUCCEEDED(hr) ? FindStreams(reading, info, pace) : hr;
+    }
     if (isLive && !tellsLength) ForgetLength(input);
 
     const bool isFilm = isLive && input.duration > 0 && SchemeOf(reading.target).starts_with("http");

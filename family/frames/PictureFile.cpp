@@ -15,6 +15,7 @@ extern "C" {
 
 #include "family/frames/TgaReader.h"
 #include "formats/MediaTypes.h"
+#include "formats/TiffFile.h"
 #include "platform/system/ErrorOutput.h"
 #include "platform/system/File.h"
 
@@ -152,7 +153,7 @@ bool IsPremultipliedBitmap(std::string_view file) {
 HRESULT DecodePicture(std::string_view file, Picture* picture, bool* hasStraightAlpha) {
     *hasStraightAlpha = true;
     if (FileType(file) == AV_CODEC_ID_TARGA && SUCCEEDED(TgaLoad(file, picture))) return S_OK;
-    const FramePtr frame = Decode(file);
+    const FramePtr frame = IsTiffWithoutDecoder(file) ? nullptr : Decode(file);
     if (!frame) return FILE_E_BAD_IMAGE;
     *hasStraightAlpha = HasAlpha(*frame) && !IsPremultipliedBitmap(file);
     if (HRESULT hr = MakeArgbPicture(frame->width, frame->height, picture); FAILED(hr)) return hr;

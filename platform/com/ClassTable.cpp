@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "platform/com/Registration.h"
+#include "platform/system/ErrorOutput.h"
 #include "platform/system/Forks.h"
 
 namespace nolvaret {
@@ -43,6 +44,7 @@ CreateFunction FindClass(const GUID& classId) {
 HRESULT CoCreateInstance(const GUID& classId, IUnknown* outer, uint32_t, const GUID& id, void** object) {
     if (!object) return E_POINTER;
     *object = nullptr;
+    [[maybe_unused]] static const bool hasStandardFiles = nolvaret::OpenStandardFiles();
     if (HRESULT hr = nolvaret::Forks::Watch(); FAILED(hr)) return hr;
     if (nolvaret::CreateFunction create = nolvaret::FindClass(classId)) return create(outer, id, object);
     return nolvaret::CreateRegistered(classId, outer, id, object);

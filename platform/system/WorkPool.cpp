@@ -30,6 +30,9 @@ public:
         return pool;
     }
 
+    // The timer has its thread from the beginning: later the system may give none.
+    Pool() { std::thread(&Pool::RunTimer, this).detach(); }
+
     void Queue(Work work) {
         Hold hold(lock_);
         queue_.push_back(std::move(work));
@@ -41,10 +44,6 @@ public:
 
     void QueueAt(Clock::time_point time, Work work) {
         Hold hold(lock_);
-        if (!timer_) {
-            std::thread([this] { RunTimer(); }).detach();
-            timer_ = true;
-        }
         later_.emplace(time, std::move(work));
         timerWake_.notify_one();
     }
@@ -125,7 +124,6 @@ private:
     std::multimap<Clock::time_point, Work> later_ GUARDED_BY(lock_);
     size_t idle_ GUARDED_BY(lock_) = 0;
     size_t threads_ GUARDED_BY(lock_) = 0;
-    bool timer_ GUARDED_BY(lock_) = false;
 };
 
 }    // namespace

@@ -413,7 +413,9 @@ TEST(Tracks, AMuteKeepsTheGainAndCoversChannelsThatComeLater) {
     EXPECT_EQ(track->TrackMuteSet(1, false, 0), S_OK);
     EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 20));
 
-    track->TrackGainSet(1, INFINITY, NAN);    // leaves nothing behind
+    for (const double none : {HUGE_VAL, double(NAN)}) EXPECT_EQ(track->TrackGainSet(1, none, 0), E_INVALIDARG);
+    EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 20));
+    track->TrackGainSet(1, 1e300, NAN);    // leaves nothing behind
     track->TrackGainSet(1, 0, 0.04);
     owner->Play(FullScale(2));
     EXPECT_THAT(ChannelsOf(owner->Play(CountingFrame(2))), ElementsAre(0, 2));

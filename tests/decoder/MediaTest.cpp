@@ -646,6 +646,24 @@ TEST(Media, APositionInAJoinedRecordingLiesInItsOwnFilm) {
     }
 }
 
+// FFmpeg may keep the last picture that comes under the old ones.
+TEST(Media, ARecordingGoesOnUnderOtherPacketIds) {
+    Clip clip{.name = "ids.ts", .frames = 150};
+    std::string joined = ReadWholeFile(MakeClip(clip));
+    clip.firstNumber = 150;
+    clip.more = "-output_ts_offset 6.08 -mpegts_start_pid 512";
+    const std::string film = MakeFile("joined-ids.ts", joined += ReadWholeFile(MakeClip(clip)));
+    std::vector<int> numbers;
+    for (const Taken& frame : Player(film).PlayToEnd())
+        if (frame.number != 149 && (numbers.empty() || frame.number != numbers.back())) numbers.push_back(frame.number);
+    ASSERT_EQ(numbers.size(), 299);
+    for (int i = 0; i < 299; ++i) EXPECT_EQ(numbers[i], i < 149 ? i : i + 1);
+    Player player(film);
+    player.file->FilePosSet(8.02, 0);
+    player.Start();
+    EXPECT_EQ(player.receiver->WaitFor(1).number, 200);
+}
+
 // FFmpeg learns how long each one lasts only when it comes to the next.
 TEST(Media, FilmsThatAListNamesPlayAsOne) {
     const auto film = [](const char* name, int first, const char* more = "") {

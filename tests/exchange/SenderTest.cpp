@@ -413,15 +413,17 @@ TEST_F(SenderTest, ReceiverOrClockSetsThePace) {
     sender->ChannelsPutFlush_I();
     EXPECT_EQ(put.get(), E_ABORT);
 
-    // Mode 4 waits for the first reader, or for a receiver to push to. Once that has gone the clock goes on.
+    // Mode 4 waits for a reader, or for a receiver to push to, and once that has gone for the next one.
     sender->tree.Set("rate_control", 4);
     put = std::async(std::launch::async, [&] { return sender->Put(17, eZFF_Break); });
     auto d = Connect(u"d");
     EXPECT_EQ(put.get(), S_OK);
     EXPECT_EQ(sender->Stat("rate_control"), "direct_out");
     sender->SenderChannelRemove_I(u"d");
-    EXPECT_EQ(sender->Put(18), S_OK);
-    EXPECT_EQ(sender->Stat("rate_control"), "clock");
+    put = std::async(std::launch::async, [&] { return sender->Put(18); });
+    EXPECT_EQ(put.wait_for(std::chrono::milliseconds(200)), std::future_status::timeout);
+    auto e = Connect(u"e");
+    EXPECT_EQ(put.get(), S_OK);
 }
 
 // Then no frame goes to a receiver, and none could hold the sender back.

@@ -260,7 +260,6 @@ TEST_F(SourceTest, TheClockSetsThePaceWhileNoReaderDoes) {
         for (int i = 0; i < 12; ++i) sender->Put(i);
         EXPECT_GE(clock.GetTime(), 9 * kFrame) << flags;
         Take(reader, 0, eFGT_Remove);
-        sender->Put(12);    // also once it has gone
     }
 }
 

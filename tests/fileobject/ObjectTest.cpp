@@ -103,6 +103,17 @@ TEST(FileObject, AFailedStartDoesNotCloseTheStartAfterIt) {
     player.record.WaitForFrames(player.record.Frames().size() + 2);
 }
 
+TEST(FileObject, IsNoReceiverOfItsOwnFrames) {
+    TestFile player;
+    player.Load("colorbars-pal");
+    EXPECT_EQ(player.object->ObjectStart(player.object.Get()), S_OK);
+    ComPtr<IUnknown> receiver;
+    player.object.As<IZPacker_I>()->PackerReceiverGet_I(nullptr, receiver.Put());
+    EXPECT_FALSE(receiver);
+    EXPECT_EQ(player.Play(), S_OK);
+    player.record.WaitForFrames(2);
+}
+
 TEST(FileObject, ACloseOrAStopEndsItsOpening) {
     for (const bool closes : {true, false}) {
         stream_server::Server silent("", false);

@@ -229,6 +229,12 @@ TEST(PictureFile, IsRefusedWhenItIsNone) {
     EXPECT_EQ(Open(folder.Write("b.png", ""), &frame), FILE_E_BAD_IMAGE);
     const std::string png = Encode(AV_CODEC_ID_PNG, AV_PIX_FMT_RGB24, [](int, int, int) { return 1; });
     EXPECT_EQ(Open(folder.Write("c.png", png.substr(0, 30)), &frame), FILE_E_BAD_IMAGE);
+    // Of a TIFF's compressions FFmpeg knows all but JPEG, and shows that black.
+    std::string tiff = Encode(AV_CODEC_ID_TIFF, AV_PIX_FMT_RGB24, [](int, int, int) { return 1; });
+    const size_t compression = tiff.find("\x03\x01\x03");    // tag 259, a 16-bit number
+    ASSERT_NE(compression, tiff.npos);
+    tiff.replace(compression + 8, 2, {7, 0});
+    EXPECT_EQ(Open(folder.Write("d.tif", tiff), &frame), FILE_E_BAD_IMAGE);
     EXPECT_EQ(frame.Get(), nullptr);
 }
 

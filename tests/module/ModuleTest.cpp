@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "platform/system/Settings.h"
@@ -74,6 +75,18 @@ TEST(Module, RefusesAForkedCopyOfAProcessThatPlays) {
     waitpid(copy, &status, 0);
     EXPECT_EQ(status, 0);
     EXPECT_EQ(list.As<IZObject>()->ObjectClose(), S_OK);
+}
+
+// As old daemons do. What the program prints would go into a file or socket of the engine.
+TEST(Module, TakesNoNumberOfAStandardFileThatIsClosed) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        close(STDOUT_FILENO);
+        ComPtr<IZPlaylist> list;
+        CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list.PutVoid());
+        std::exit(std::filesystem::read_symlink("/proc/self/fd/1") == "/dev/null" ? EXIT_SUCCESS : EXIT_FAILURE);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(EXIT_SUCCESS), "");
 }
 
 TEST(Module, MakesTheClassesOfItsTable) {

@@ -447,6 +447,27 @@ TEST_F(ConvertSound, SoundAloneGoesOnUntilItsLastFrameIsOver) {
     }
 }
 
+TEST_F(ConvertSound, SoundAloneEndsWithAWholeFrameAlsoForASingleSample) {
+    player->Want(Z_AUD_PROPS{1, 48000, 16, 0});
+    Z_AV_PROPS props{};
+    props.audProps = {1, 48000, 16, 0};
+    props.vidProps.dblRate = 50;
+    const std::vector<int16_t> tone(960, 1000);
+    int64_t start = 0;
+    for (const int samples : {960, 1}) {
+        ComPtr<IZFFrame_I> frame;
+        ASSERT_EQ(FactoryCreateFrameFromMem(props, nullptr, samples, tone.data(), frame.Put()), S_OK);
+        const int64_t end = start + AudioPropsSamplesToTime(&props.audProps, samples);
+        const Z_TIME time{start, end, {}, start > 0 ? eZFF_Last : eZFF_Break};
+        frame->FrameTimeSet(&time);
+        player->Put(frame.Get());
+        start = end;
+    }
+    const auto sent = player->WaitFor(2);
+    ASSERT_EQ(sent.size(), 2u);
+    for (const auto& frame : sent) EXPECT_EQ(frame.Sound().size(), tone.size());
+}
+
 // It goes on behind that with what follows. Only its last milliseconds pass into what fills the frame.
 TEST_F(ConvertSound, SoundAloneIsHeardUpToWhatInterruptsIt) {
     constexpr size_t kSamples = 3 * 1920, kFade = 120;    // of three and a half frames

@@ -167,6 +167,17 @@ TEST(PlaylistDocument, GivesOnlyItsItemsToAListThatKeepsItsOwn) {
     }
 }
 
+TEST(PlaylistDocument, GivesItsBackgroundToAListThatWasGivenNone) {
+    TestList list;
+    for (const std::string colour : {"red", "green"}) {
+        const BStr document("<list><background><file path='" + colour + "'/></background><file path='blue'/></list>");
+        EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, document), S_OK);
+        BStr background;
+        list.playlist->PlaylistBackgroundGet(background.Put(), nullptr);
+        EXPECT_EQ(background.Utf8(), "red");
+    }
+}
+
 TEST(PlaylistDocument, BringsBackItemsAndBackground) {
     TestList saved;
     saved.playlist->PlaylistBackgroundSet(nullptr, u"blue", nullptr, nullptr);
@@ -205,6 +216,13 @@ TEST(PlaylistDocument, BringsBackItemsAndBackground) {
     list.record.WaitForFrames(1);
 }
 
+TEST(PlaylistDocument, MayLackItsEndWhereAClientAddsItAsAText) {
+    TestList list;
+    EXPECT_EQ(list.playlist->PlaylistAdd(nullptr, u"<list><file path='red'><file path='blue'>"), S_OK);
+    EXPECT_EQ(PathOf(list, 0), "red");
+    EXPECT_EQ(PathOf(list, 1), "blue");
+}
+
 TEST(PlaylistDocument, MayBeShort) {
     TestList list;
     list.Add("red", "out=3");
@@ -212,6 +230,10 @@ TEST(PlaylistDocument, MayBeShort) {
     const std::string text = Save(list, "short_xml=1");
     EXPECT_THAT(text, HasSubstr("<file path='red' out='3.0' in='0.0'/>"));
     EXPECT_THAT(text, Not(HasSubstr("ref_id")));
+
+    const char* const range = "tc_in='10:00:01:00' tc_out='10:00:02:00'";    // of a film that isn't there yet
+    ASSERT_EQ(Load(list, std::string("<list><file path='/coming.mov' ") + range + "/></list>"), S_OK);
+    EXPECT_THAT(Save(list, "short_xml=1"), HasSubstr(range));
 }
 
 TEST(PlaylistDocument, KeepsWhatACommandIsGiven) {

@@ -1,5 +1,7 @@
 // Playlists come and go, at any moment and from any call, and leave nothing behind.
 #include <dirent.h>
+#include <dlfcn.h>
+#include <pthread.h>
 
 #include <memory>
 #include <random>
@@ -11,6 +13,8 @@
 using namespace nolvaret;
 
 namespace {
+
+std::atomic<bool> lacksThreads{false};
 
 int CountThreads() {
     int count = 0;
@@ -34,6 +38,23 @@ private:
 };
 
 }    // namespace
+
+// The system's, for this whole program.
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread, const pthread_attr_t* how,
+                                                                     void* (*run)(void*), void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return lacksThreads ? EAGAIN : create(thread, how, run, argument);
+}
+
+TEST(PlaylistLife, ShowsItsBackgroundOnceThereAreThreadsForIt) {
+    TestList list;
+    StartWork([] {}).get();    // its thread begins to open the background
+    lacksThreads = true;
+    const HRESULT started = list.object->ObjectStart(nullptr);
+    lacksThreads = false;
+    ASSERT_EQ(started, S_OK);
+    list.record.WaitForFrames(1);
+}
 
 TEST(PlaylistLife, EndsWithItsLastReference) {
     ComPtr<IZItem> item;

@@ -455,6 +455,20 @@ TEST(PlaylistItem, TellsItsPositionAsATimecode) {
     }
 }
 
+TEST(PlaylistItem, HasItsLengthOnceAClientOpensTheFilmThatIsDelivered) {
+    const std::string path = MakeFile("delivered.mp4", "");
+    std::filesystem::remove(path);
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    for (int i = 0; i < 3; ++i) list.Add("red", "duration=1");    // the list itself opens those that come next
+    const ComPtr<IZItem> item = list.Add(path);
+    std::filesystem::copy_file(MakeClip({.frames = 50}), path);
+    EXPECT_EQ(item.As<IZObject>()->ObjectStart(), S_OK);
+    double seconds = 0;
+    item->ItemPlayTimeGet(&seconds);
+    EXPECT_EQ(seconds, 2);
+}
+
 TEST(PlaylistItem, ItsChangesReachTheList) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm());

@@ -736,12 +736,22 @@ TEST(Operator, FastPlayBackwardsShowsNothingFromBeforeTheMarks) {
 TEST(Operator, NumbersThatNothingPlaysAtChangeNothing) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
-    for (double rate : {std::nan(""), HUGE_VAL, -HUGE_VAL, 1e300, 101.0}) {
+    for (double rate : {std::nan(""), HUGE_VAL, -HUGE_VAL, 1e300, 10'001.0}) {
         EXPECT_EQ(list.file->FileRateSet(rate), E_INVALIDARG) << rate;
         EXPECT_EQ(item->FileRateSet(rate), E_INVALIDARG) << rate;
     }
     EXPECT_EQ(item->FilePosSet(std::nan(""), 0), E_INVALIDARG);
     EXPECT_EQ(list.Play(), "0-9");
+}
+
+TEST(Operator, TheHighestRatesLeadToTheEndInAMoment) {
+    for (double rate : {150, 10'000, -10'000}) {
+        OnePass list;
+        EXPECT_EQ(list.Add(LongFilm())->FileRateSet(10'000), S_OK);
+        EXPECT_EQ(list.file->FileRateSet(rate), S_OK);
+        list.Play();
+        EXPECT_LT(list.record.Frames().size(), 5u) << rate;
+    }
 }
 
 // The picture before the new mark isn't shown once more.

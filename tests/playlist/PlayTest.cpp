@@ -902,7 +902,7 @@ TEST(PlaylistPlay, TellsOnlyOfWhatLeavesTheAir) {
                 EXPECT_EQ(eventsOf(stop).size(), hasBackground ? 3u : 2u);    // "switch" from and to, "stop"
             EXPECT_THAT(eventsOf(stop), ElementsAre("stop 0.000"));
             EXPECT_THAT(eventsOf(remove), testing::Each(testing::Not(testing::StartsWith("switch"))));
-            EXPECT_THAT(eventsOf(close), testing::IsEmpty());
+            EXPECT_EQ(eventsOf(close).size(), hasBackground ? 1u : 0u);    // "switch" from it
         }
         list.Add("red");
         ASSERT_EQ(list.Start(), S_OK);

@@ -215,6 +215,23 @@ TEST(RemoteItem, IsCalledSomeSecondsBeforeItsTurn) {
     EXPECT_LT(list.record.Frames().size(), 75) << list.Runs();
 }
 
+// It is open then, and has received nothing yet.
+TEST(RemoteItem, FillsItsBufferBeforeAClientsJumpToItLeavesTheFilm) {
+    stream_server::Server sender(ReadWholeFile(MakeClip({.name = "jump.ts", .frames = 100, .firstNumber = 300})));
+    sender.seconds = 4;
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    ASSERT_EQ(list.Start(), S_OK);
+    list.record.WaitForFrames(1);
+    list.Add(sender.Url(), "network.buffer_min=1");
+    const int left = list.record.Frames().back().number;
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.record.WaitUntil([](auto& entries) { return entries.back().number >= 300; });
+    const auto plays = [&](const Record::Entry& frame) { return frame.number > left && frame.number < 300; };
+    EXPECT_GT(std::ranges::count_if(list.record.Frames(), plays), 5);
+}
+
 TEST(RemoteItem, GoesOnBehindAPauseWithWhatIsSentByThen) {
     stream_server::Server sender(ReadWholeFile(MakeClip({.name = "paused.ts", .frames = 150, .firstNumber = 300})));
     std::counting_semaphore isHalfSent{0};

@@ -1052,6 +1052,15 @@ TEST(NestedPlaylist, CannotComeToHoldItself) {
     EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, item.Get(), nullptr, nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(list.playlist->PlaylistBackgroundSet(list.playlist.Get(), u"itself", nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(list.playlist->PlaylistAdd(list.playlist.Get(), nullptr, u"copy"), S_OK);
+
+    ASSERT_EQ(list.playlist->PlaylistRemove(item.Get()), S_OK);
+    EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1, list.playlist.Get(), nullptr, nullptr, nullptr), E_INVALIDARG);
+    for (int i = 0; i < 50; ++i) {
+        const ComPtr<IZPlaylist> one = MakeObject<CCoZPlaylist>(), other = MakeObject<CCoZPlaylist>();
+        auto added = std::async(std::launch::async, [&] { return one->PlaylistAdd(other.Get(), nullptr); });
+        const HRESULT first = other->PlaylistAdd(one.Get(), nullptr), second = added.get();
+        EXPECT_TRUE(first == E_INVALIDARG || second == E_INVALIDARG);
+    }
 }
 
 TEST(NestedPlaylist, IsACopyOfAListThatIsOnAirByItself) {

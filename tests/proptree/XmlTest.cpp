@@ -94,6 +94,13 @@ TEST(XmlReader, TakesWhatPeopleWrite) {
     for (auto& c : cases) EXPECT_EQ(Reread(c.xml), c.wanted) << c.xml;
 }
 
+TEST(XmlReader, AnOpenElementInADocumentEndsBeforeTheNextOneButInATitle) {
+    const XMLNodePtr node = CreateNode("n");
+    ASSERT_EQ(ParseDocument(node, "<l><f a='1'><f><cg><t><b>x <i>y</i> z</t></cg></l>"), S_OK);
+    EXPECT_EQ(SaveToString(node, -1), "<l><f a='1'/><f/><cg><t><b>x <i>y</i> z</b></t></cg></l>");
+    EXPECT_EQ(ParseDocument(node, "<l><f/>"), E_INVALIDARG);
+}
+
 TEST(XmlReader, DecodesReferences) {
     struct {
         const char *text, *wanted;

@@ -1,6 +1,7 @@
 // Media decoded in a server process, as a client of the file object and the list sees it.
 #include <fcntl.h>
 
+#include <fstream>
 #include <latch>
 #include <set>
 
@@ -30,6 +31,18 @@ bool NothingIsLeft(const std::vector<std::string>& filesBefore) {
     const std::vector<std::string> files = OpenFiles();
     return Children().empty() && std::count_if(files.begin(), files.end(), isOurs) <=
                                      std::count_if(filesBefore.begin(), filesBefore.end(), isOurs);
+}
+
+TEST(Server, IsTheFirstToGoWhereMemoryRunsOut) {
+    const auto points = [](const std::string& process) {
+        int number = -1001;
+        std::ifstream("/proc/" + process + "/oom_score_adj") >> number;
+        return number;
+    };
+    TestFile player(TestFile::Client);
+    player.Load(MakeClip({.name = "memory.mov"}));
+    ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+    EXPECT_GT(points(std::to_string(ServerOf(player.object.Get()))), points("self"));
 }
 
 TEST(Server, GivesTheSameBytesAsThisProcessAndItsFramesOutliveIt) {

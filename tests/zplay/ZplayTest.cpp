@@ -110,6 +110,13 @@ TEST_F(Zplay, RecordsWhatItShows) {
     EXPECT_EQ(recorded.All("audio="), shown.All("audio="));
 }
 
+TEST_F(Zplay, CompletesTheRecordingWhenItIsToldToEnd) {
+    const Result told = Run("/bin/bash", "-c '" ZPLAY
+                                         " -l -f PAL red -o all.mkv & until [ -s all.mkv ]; do sleep 0.05; done; "
+                                         "kill $!; wait $!'");
+    EXPECT_EQ(Play("-l all.mkv").All(" crc="), told.All(" crc="));
+}
+
 TEST_F(Zplay, WritesPictures) {
     const Result shown = Play("-l -f PAL -n 3 white -i 2:second.png");
     EXPECT_EQ(Play("-l -f PAL -n 3 second.png").All(" crc="), shown.All(" crc="));
