@@ -143,7 +143,7 @@ TEST(Reference, ItsCodeStandsInTheExamples) {
     for (const auto& entry : std::filesystem::directory_iterator(project / "examples"))
         if (entry.path().extension() == ".cpp") examples += ReadText(entry.path());
     int blocks = 0;
-    for (const auto& path : {page, project / "README.md"}) {
+    for (const auto& path : {page, project / "docs/guide.md", project / "README.md"}) {
         const std::string text = ReadText(path);
         const std::string begin = "```cpp\n";
         for (size_t at = 0; (at = text.find(begin, at)) != text.npos; ++blocks) {
@@ -152,7 +152,7 @@ TEST(Reference, ItsCodeStandsInTheExamples) {
             EXPECT_NE(examples.find(code), examples.npos) << path << " has code of its own:\n" << code;
         }
     }
-    EXPECT_GE(blocks, 3);
+    EXPECT_GE(blocks, 20);
 }
 
 }    // namespace
