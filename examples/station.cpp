@@ -2,6 +2,7 @@
 //   list               what is on air, what is left of it, and when the others begin
 //   day FILE           adds a schedule, and goes to where it should be by now
 //   live ITEM          goes to it at once
+//   next               goes to the next item
 //   news ITEM, back    interrupts the film on air, and returns to it
 //   advert TIME ITEM   puts it into the film on air, at so many seconds
 //   fade SECONDS       fades into each item of the list
@@ -166,8 +167,18 @@ public:
         options->PropsSet(u"object::file.check_at_add", u"false");    // the film plays on while the feed is opened
         const HRESULT added = list_->PlaylistAdd(nullptr, BStr(feed), nullptr, &++index);
         options->PropsSet(u"object::file.check_at_add", u"true");
-        if (SUCCEEDED(added)) list_->PlaylistPosSet(index, 0, 0);
+        if (SUCCEEDED(added)) GoTo(index);
         Save();
+    }
+
+    void GoOn() {
+        int32_t next = 0;
+        if (SUCCEEDED(list_->PlaylistPosGet(nullptr, &next, nullptr, nullptr))) GoTo(next);
+    }
+
+    void GoTo(int32_t index) {
+        if (FAILED(list_->PlaylistPosSet(index, 0, 0))) return;
+        list_.As<IZFile>()->FilePlayStart();    // it may have stopped, or wait for a start time
     }
 
     void AddAdvert(double time, const std::string& advert) {
@@ -311,6 +322,7 @@ int main(int argc, char** argv) {
         if (word == "list") station.PrintList();
         if (word == "day") station.AddDay(rest), station.JoinDay();
         if (word == "live") station.GoLive(rest);
+        if (word == "next") station.GoOn();
         if (word == "news") station.BreakIn(rest);
         if (word == "back") station.GoBack();
         if (word == "advert") station.AddAdvert(std::stod(rest), rest.substr(rest.find(' ') + 1));
