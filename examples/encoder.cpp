@@ -116,6 +116,7 @@ int main(int argc, char** argv) {
     const Z_AUD_PROPS audio{2, 48000, 16, 0};
     Check(list.As<IZFormat>()->FormatVideoSet(eZFT_Convert, &video), "the picture's format");
     Check(list.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &audio), "the sound's format");
+    Check(list.As<IZAudio>()->AudioChannelsPerTrackSet(2), "mono on both sides");
     for (const auto& [name, value] :
          {std::pair(u"loop", u"false"), {u"object::background", u""}, {u"object::on_frame.sync", u"true"}})
         Check(list.As<IZProps>()->PropsSet(name, value), "an option");

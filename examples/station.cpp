@@ -1,9 +1,19 @@
-// A small channel that takes breaking news, logs what it has sent, and is on air again after a restart:
-// station FOLDER ITEM... then reads lines: "news ITEM" interrupts the film on air, "back" returns to it, "end" ends.
+// A small channel, steered by typing: station FOLDER ITEM... then reads these lines. docs/guide.md explains its parts.
+//   list               what is on air, what is left of it, and when the others begin
+//   day FILE           adds a schedule, and goes to where it should be by now
+//   live ITEM          goes to it at once
+//   next               goes to the next item
+//   news ITEM, back    interrupts the film on air, and returns to it
+//   advert TIME ITEM   puts it into the film on air, at so many seconds
+//   fade SECONDS       fades into each item of the list
+//   title TEXT         shows a text; none without one
+//   gain DB            makes the sound louder or quieter
+//   end
 // The folder keeps the list, the place in it, and the log. If it has a list already, that goes on.
 #include <nolvaret/nolvaret.h>
 
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
@@ -23,6 +33,47 @@ static void Check(HRESULT hr, const std::string& what) {
     std::exit(1);
 }
 
+constexpr double kDay = 24 * 3600;
+
+static double SecondsOf(const Z_DATETIME& time) {    // since midnight
+    return time.nHour * 3600 + time.nMinute * 60 + time.nSecond + time.nMilliseconds / 1000.0;
+}
+
+static double SecondsNow() {
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);
+    const std::tm local = *std::localtime(&now.tv_sec);
+    return local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec + now.tv_nsec / 1e9;
+}
+
+// A text for an attribute between quotation marks.
+static std::string Escaped(const std::string& text) {
+    std::string escaped;
+    for (const char c : text) escaped += c == '&' ? "&amp;" : c == '"' ? "&quot;" : std::string(1, c);
+    return escaped;
+}
+
+class Title : public Plugin {
+public:
+    Title() : Plugin(Frames) {}
+
+    void Set(const std::string& text) {
+        const std::lock_guard hold(lock_);
+        text_ = text;
+    }
+    HRESULT OnMediaReceive(int64_t, IUnknown*, IUnknown* frame, IUnknown**) override {
+        const std::lock_guard hold(lock_);
+        const ZF_RECT place{1, 17, 18, 2, eZFRT_Fixed20};    // in twentieths of the picture
+        if (text_.empty()) return S_OK;
+        QueryFor<IZFFrame>(frame)->ZFPrint(BStr(text_), 1.5, &place, eZFTF_TopLeft, u"bg-color=navy");
+        return S_OK;
+    }
+
+private:
+    std::mutex lock_;
+    std::string text_;
+};
+
 class Station {
 public:
     explicit Station(const std::filesystem::path& folder)
@@ -31,6 +82,7 @@ public:
         for (const char16_t* option : {u"object::on_event.sync", u"object::on_frame.sync"})
             Check(list_.As<IZProps>()->PropsSet(option, u"true"), "an option");
         Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this)), "events");
+        Check(list_.As<IZPlugins>()->PluginsAdd(title_.Get()), "the title");
     }
     ~Station() {
         list_.As<IZObject>()->ObjectClose();
@@ -68,6 +120,83 @@ public:
         if (std::ifstream(place_) >> index >> time) Check(list_->PlaylistPosSet(index, time, 0), "the place");
     }
 
+    // A line of the schedule is a start time, a length in seconds and an item, as in "20:15:00 5400 film.mkv". With "-"
+    // for the time the item follows the one before it.
+    void AddDay(const std::string& schedule) {
+        std::ifstream lines(schedule);
+        std::string day = "<m_config>", start, length, path;
+        while (lines >> start >> length && std::getline(lines >> std::ws, path)) {
+            day += "<file path=\"" + Escaped(path) + "\" out='" + length + "'";
+            day += start == "-" ? "/>" : " start_time='" + start + "'/>";
+        }
+        Check(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(day + "</m_config>"), u"add=true"), schedule);
+        Save();
+    }
+
+    // Goes to where the day should be by now. If that is nowhere, the list begins by itself at the next start time.
+    void JoinDay() {
+        ComPtr<IZItem> item;
+        for (int32_t i = 0; list_->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i) {
+            Z_DATETIME start{};
+            double length = 0;
+            item->ItemTimesGet(&start, nullptr, nullptr);
+            item->ItemPlayTimeGet(&length);
+            const double since = std::fmod(SecondsNow() - SecondsOf(start) + kDay, kDay);
+            if (since >= length) continue;
+            Check(list_->PlaylistPosSet(i, since, 0), "the place in the day");
+            Check(list_.As<IZFile>()->FilePlayStart(), "start");
+            return;
+        }
+    }
+
+    void PrintList() {
+        BStr path;
+        const ComPtr<IZItem> onAir = OnAir();
+        if (onAir) {
+            onAir->FileNameGet(path.Put());
+            std::printf("%s, %.0f s left, sound %.0f dB\n", path.Utf8().c_str(), Left(onAir), Level());
+        }
+        PrintStartTimes(news_.contains(path.Utf8()) ? Left(onAir) : 0);
+        std::fflush(stdout);
+    }
+
+    void GoLive(const std::string& feed) {
+        int32_t index = 0;
+        list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
+        if (SUCCEEDED(list_->PlaylistAdd(nullptr, BStr(feed), nullptr, &++index))) GoTo(index);
+        Save();
+    }
+
+    void GoOn() {
+        int32_t next = 0;
+        if (SUCCEEDED(list_->PlaylistPosGet(nullptr, &next, nullptr, nullptr))) GoTo(next);
+    }
+
+    void GoTo(int32_t index) {
+        if (FAILED(list_->PlaylistPosSet(index, 0, 0))) return;
+        list_.As<IZFile>()->FilePlayStart();    // it may have stopped, or wait for a start time
+    }
+
+    void AddAdvert(double time, const std::string& advert) {
+        ComPtr<IZItem> film;
+        if (list_->PlaylistGetByIndex(-3, nullptr, nullptr, film.Put()) == S_OK)
+            film.As<IZBreaks>()->BreaksAdd(time, nullptr, BStr(advert), nullptr, nullptr);
+        Save();
+    }
+
+    void Fade(const std::string& seconds) {
+        list_.As<IZProps>()->PropsSet(u"setpos_transition", u"true");    // also when we send the list elsewhere
+        ComPtr<IZItem> item;
+        for (int32_t i = 0; list_->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i)
+            item.As<IZProps>()->PropsSet(u"transition_in::time", BStr(seconds));
+    }
+
+    void SetTitle(const std::string& text) { title_->Set(text); }
+
+    void SetGain(const std::string& gain) {
+        list_.As<IZObject>()->ObjectCommandExecute(u"gain", BStr(gain), nullptr, nullptr);
+    }
+
     void BreakIn(const std::string& news) {
         ComPtr<IZItem> film = OnAir();
         if (!film) return;
@@ -85,6 +214,42 @@ public:
     }
 
 private:
+    // In seconds.
+    static double Left(const ComPtr<IZItem>& item) {
+        double in = 0, out = 0, length = 0, position = 0;
+        item->FileInOutGet(&in, &out, &length);
+        item->FilePosGet(&position);
+        return (out > 0 ? out : length + out) - position;
+    }
+
+    // Of what follows. The list's time stands while news play.
+    void PrintStartTimes(double leftOfNews) {
+        int32_t index = 0;
+        double listTime = 0, offset = 0;
+        list_->PlaylistPosGet(&index, nullptr, nullptr, &listTime);
+        double begin = SecondsNow() + leftOfNews - listTime;    // where the list's time is 0
+        BStr path;
+        ComPtr<IZItem> item;
+        while (list_->PlaylistGetByIndex(++index, &offset, path.Put(), item.Put()) == S_OK) {
+            Z_DATETIME start{};
+            eZStartType type{};
+            item->ItemTimesGet(&start, nullptr, &type);
+            if (type == eZST_Specified) begin = SecondsOf(start) - offset;
+            const int at = static_cast<int>(begin + offset + kDay);
+            std::printf("%02d:%02d:%02d %s\n", at / 3600 % 24, at / 60 % 60, at % 60, path.Utf8().c_str());
+        }
+    }
+
+    // Of the first channel that goes out: 0 is full scale, -100 silence.
+    double Level() {
+        ComPtr<IZFrame> frame;
+        Z_AV_PROPS props{};
+        if (list_.As<IZObject>()->ObjectFrameGet(frame.Put(), u"pixel_format=default") == S_OK)
+            frame->FrameAVPropsGet(&props);
+        const Z_AUDIO_LOUDNESS& sound = props.ancData.audOutput;
+        return sound.nValidChannels > 0 ? sound.arrVUMeter[0] : -100;
+    }
+
     // Of a nested list the item that plays there.
     ComPtr<IZItem> OnAir() {
         ComPtr<IZItem> item, inner;
@@ -95,9 +260,10 @@ private:
         return item;
     }
 
-    // The same film may follow itself.
-    static HRESULT OnEvent(int64_t station, const char16_t*, const char16_t* event, const char16_t*, IUnknown*) {
-        if (ToUtf8(event) == "switch") reinterpret_cast<Station*>(station)->Show("");
+    static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t*, IUnknown*) {
+        const std::string name = ToUtf8(event);
+        if (name == "switch") reinterpret_cast<Station*>(station)->Show("");    // the same film may follow itself
+        if (name == "openfailed") std::fprintf(stderr, "%s can't be played\n", ToUtf8(path).c_str());
         return S_OK;
     }
 
@@ -131,6 +297,7 @@ private:
     std::string left_;     // what was on air before
     int late_ = 0;         // pictures of that behind its "switch"
     ComPtr<IZPlaylist> list_;
+    const ComPtr<Title> title_ = MakeObject<Title>();
     std::set<std::string> news_;    // so far
 };
 
@@ -145,8 +312,18 @@ int main(int argc, char** argv) {
             std::this_thread::sleep_for(std::chrono::milliseconds(200));
         }
     });
-    for (std::string line; std::getline(std::cin, line) && line != "end";) {
-        if (line.starts_with("news ")) station.BreakIn(line.substr(5));
-        if (line == "back") station.GoBack();
+    for (std::string word, rest; std::cin >> word && word != "end";) {
+        if (std::cin.peek() == ' ') std::cin.get();
+        std::getline(std::cin, rest);
+        if (word == "list") station.PrintList();
+        if (word == "day") station.AddDay(rest), station.JoinDay();
+        if (word == "live") station.GoLive(rest);
+        if (word == "next") station.GoOn();
+        if (word == "news") station.BreakIn(rest);
+        if (word == "back") station.GoBack();
+        if (word == "advert") station.AddAdvert(std::stod(rest), rest.substr(rest.find(' ') + 1));
+        if (word == "fade") station.Fade(rest);
+        if (word == "title") station.SetTitle(rest);
+        if (word == "gain") station.SetGain(rest);
     }
 }

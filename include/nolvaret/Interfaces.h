@@ -125,7 +125,7 @@ struct IZFile : IUnknown {
     virtual HRESULT FilePosSet(double position, double preroll = 0) = 0;    // negative position: where play begins
     virtual HRESULT FilePosGet(double* position) = 0;
     virtual HRESULT FileInOutSet(double in, double out) = 0;    // out 0: none; negative: back from the end
-    virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;
+    virtual HRESULT FileInOutGet(double* in, double* out, double* duration) = 0;    // duration: of the whole media
     virtual HRESULT FileRateSet(double rate) = 0;               // negative: backwards
     virtual HRESULT FileRateGet(double* rate) = 0;
     virtual HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) = 0;
@@ -160,7 +160,7 @@ struct IZPlaylist : IUnknown {
                                        IZItem** item = nullptr) = 0;
     virtual HRESULT PlaylistRemove(IZItem* item) = 0;
     virtual HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount) = 0;    // -1: the last
-    virtual HRESULT PlaylistReorder(int32_t index, int32_t move) = 0;
+    virtual HRESULT PlaylistReorder(int32_t index, int32_t move) = 0;    // move: by so many places, negative: up
     virtual HRESULT PlaylistPosSet(int32_t index, double time, double preroll) = 0;    // index -1: time in the list
     virtual HRESULT PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime) = 0;
     virtual HRESULT PlaylistBackgroundSet(IUnknown* object, const char16_t* path, const char16_t* params,

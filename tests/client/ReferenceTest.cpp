@@ -3,6 +3,7 @@
 #include <nolvaret/nolvaret.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -143,7 +144,7 @@ TEST(Reference, ItsCodeStandsInTheExamples) {
     for (const auto& entry : std::filesystem::directory_iterator(project / "examples"))
         if (entry.path().extension() == ".cpp") examples += ReadText(entry.path());
     int blocks = 0;
-    for (const auto& path : {page, project / "README.md"}) {
+    for (const auto& path : {page, project / "docs/guide.md", project / "README.md"}) {
         const std::string text = ReadText(path);
         const std::string begin = "```cpp\n";
         for (size_t at = 0; (at = text.find(begin, at)) != text.npos; ++blocks) {
@@ -152,7 +153,34 @@ TEST(Reference, ItsCodeStandsInTheExamples) {
             EXPECT_NE(examples.find(code), examples.npos) << path << " has code of its own:\n" << code;
         }
     }
-    EXPECT_GE(blocks, 3);
+    EXPECT_GE(blocks, 20);
+}
+
+// The headings of a page, as links name them.
+std::set<std::string> AnchorsOf(const std::filesystem::path& page) {
+    std::set<std::string> anchors;
+    std::istringstream text(ReadText(page));
+    for (std::string line; std::getline(text, line);) {
+        if (!line.starts_with('#')) continue;
+        std::string anchor;
+        for (const char c : line.substr(line.find(' ') + 1))
+            if (std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == ' ')
+                anchor += c == ' ' ? '-' : static_cast<char>(std::tolower(c));
+        anchors.insert(anchor);
+    }
+    return anchors;
+}
+
+TEST(Reference, LinksLeadToHeadings) {
+    const std::filesystem::path docs = std::filesystem::path(REFERENCE_PAGE).parent_path();
+    const std::regex link(R"re(\]\(([^)#:]*)#([^)]+)\))re");
+    for (const auto& page : {docs / "reference.md", docs / "guide.md", docs / "threads.md"}) {
+        const std::string text = ReadText(page);
+        for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
+            const std::string file = found->str(1);
+            EXPECT_TRUE(AnchorsOf(file.empty() ? page : docs / file).contains(found->str(2))) << page << found->str();
+        }
+    }
 }
 
 }    // namespace

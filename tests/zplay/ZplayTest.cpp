@@ -203,6 +203,21 @@ TEST_F(Zplay, TheStationExampleIsOnAirAgainAfterItWasKilled) {
     EXPECT_THAT(onAir, ElementsAre("film.mkv", "blue", "film.mkv", "white", "white"));
 }
 
+TEST_F(Zplay, TheStationExampleJoinsItsDayAndTellsWhatFollows) {
+    std::ofstream(folder_ / "day.sh")
+        << "begun=$(($(date +%s) - 100)); at() { date -d @$((begun + $1)) +%T; }\n"
+        << "echo \"$(at 0) 3600 red\n- 600 white\n$(at 5000) 60 blue\" >day.txt; mkfifo typed\n"
+        << STATION " day <typed >shown & exec 3>typed\n"
+        << "onAir() { until grep -qs \"to $1\" day/as-run.log; do sleep 0.05; done; }\n"
+        << "echo day day.txt >&3; onAir red; echo list >&3; echo live yellow >&3; onAir yellow; echo end >&3; wait $!\n"
+        << "sed -E 's/, 3(500|4..) s left.*/ plays/' shown; echo \"$(at 5000) blue\"\n";
+    const Texts lines = Run("/bin/bash", "day.sh").lines;
+    ASSERT_THAT(lines, SizeIs(4));
+    EXPECT_EQ(lines[0], "red plays");
+    EXPECT_THAT(lines[1], HasSubstr(" white"));
+    EXPECT_EQ(lines[2], lines[3]);    // its own start time
+}
+
 TEST_F(Zplay, TheMonitorsExampleShowsAllChannels) {
     Run(MONITORS, "out.ppm red white");
     std::ifstream file(folder_ / "out.ppm", std::ios::binary);
