@@ -1385,7 +1385,7 @@ HRESULT CCoZFile::ChangeReader(NextRequest then, double position, const WaitingT
     const bool staysOver = target && target->takesOver && target->isRenewed && endedIn_ == stretch_ && IsOffAir();
     const uint64_t stretch = ++stretch_;
     if (staysOver) endedIn_ = stretch;
-    const std::optional<WaitingTarget::Place> place = target ? target->interruptedAt : std::nullopt;
+    const WaitingTarget::Place* const place = target && target->interruptedAt ? &*target->interruptedAt : nullptr;
     const bool isOver = target && (target->takesOver || target->isRenewed) && IsOverAt(position, target->file);
     onlyEndsIn_ = isOver || (place && place->isAtEnd) ? stretch : 0;
     endsAgainIn_ = place && place->hasEnded ? stretch : 0;
