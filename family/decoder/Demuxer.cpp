@@ -375,8 +375,7 @@ HRESULT Demuxer::TryToConnect(const char* firstSegment) {
     const bool isLive = input->pb && avio_size(input->pb) <= 0;
     // Where the server claims to send any part, FFmpeg would call it again and again behind a hang-up.
     if (isLive) av_opt_set_int(input->pb, "reconnect", 0, AV_OPT_SEARCH_CHILDREN);
-    // An FLV tells its length a little later. Others then only seem to: a feed in fragments as long as the first is.
-    const bool tellsLength = input->duration > 0 || std::strcmp(input->iformat->name, "flv") == 0;
+    const bool tellsLength = TellsLength(*input);    // a little later others seem to
     const bool isRadio = isLive && IsRadio(input->pb);
     std::optional<FormatSearch> search;
     const bool isTransport = std::strcmp(input->iformat->name, "mpegts") == 0;
