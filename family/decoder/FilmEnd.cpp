@@ -77,19 +77,20 @@ bool IsCluster(std::string_view bytes) {
     return next == '\xe7' || next == '\xbf';
 }
 
-// Reading can begin at each cluster. Where there is none, at the end.
-int64_t FindLastCluster(AVIOContext* film) {
+// The last cluster that begins before `end`. Where there is none, `end`.
+int64_t FindClusterBefore(AVIOContext* film, int64_t end) {
     constexpr int64_t kPiece = 1 << 20, kOverlap = 16;
-    const int64_t before = avio_tell(film), size = avio_size(film);
+    const int64_t before = avio_tell(film);
     std::string piece(kPiece + kOverlap, 0);
-    int64_t found = size;
-    for (int64_t at = size; found == size && at > std::max<int64_t>(0, size - kLongestCluster);) {
+    int64_t found = end;
+    for (int64_t at = end; found == end && at > std::max<int64_t>(0, end - kLongestCluster);) {
+        const int64_t searched = at;
         at = std::max<int64_t>(0, at - kPiece);
         if (avio_seek(film, at, SEEK_SET) < 0) break;
         const int got = avio_read(film, reinterpret_cast<uint8_t*>(piece.data()), static_cast<int>(piece.size()));
         const std::string_view bytes(piece.data(), std::max(got, 0));
-        for (size_t i = bytes.size(); i-- > 0 && found == size;)
-            if (IsCluster(bytes.substr(i))) found = at + static_cast<int64_t>(i);
+        for (int64_t i = std::min<int64_t>(got, searched - at); i-- > 0 && found == end;)
+            if (IsCluster(bytes.substr(i))) found = at + i;
     }
     avio_seek(film, before, SEEK_SET);
     return found;
@@ -109,7 +110,9 @@ bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
     if (IsProgramStream(film)) {
         file.LeaveOut(kBytesAtEnd, file.Size() - kBytesAtEnd);
     } else if (IsMatroska(film)) {
-        file.LeaveOut(FindFirstCluster(film), FindLastCluster(film.pb));
+        // Reading can begin at each cluster. The last one may have nothing but a torn picture.
+        const int64_t last = FindClusterBefore(film.pb, avio_size(film.pb));
+        file.LeaveOut(FindFirstCluster(film), FindClusterBefore(film.pb, last));
     } else {
         return false;
     }

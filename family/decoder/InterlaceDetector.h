@@ -2,7 +2,7 @@
 #pragma once
 #include <nolvaret/Enums.h>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 #include "family/decoder/FFmpeg.h"
 
 namespace nolvaret {

@@ -223,8 +223,7 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
     const bool isLive = input.pb && avio_size(input.pb) <= 0;
     // Where the server claims to send any part, FFmpeg would call it again and again behind a hang-up.
     if (isLive) av_opt_set_int(input.pb, "reconnect", 0, AV_OPT_SEARCH_CHILDREN);
-    // An FLV tells its length a little later. Others then only seem to: a feed in fragments as long as the first is.
-    const bool tellsLength = input.duration > 0 || format == "flv";
+    const bool tellsLength = TellsLength(input);    // a little later others seem to
     const bool isRadio = isLive && IsRadio(input.pb);
     const bool isTransport = format == "mpegts";
     // For the rate of an FLV, FFmpeg would wait for 20 pictures, however slowly they come.

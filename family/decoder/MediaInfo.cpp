@@ -233,6 +233,15 @@ AVRational ToStandardRate(AVRational rate) {
     return rate;
 }
 
+bool TellsLength(const AVFormatContext& file) {
+    if (file.duration > 0 || std::strcmp(file.iformat->name, "flv") == 0) return true;    // an FLV does a little later
+    // FFmpeg 7 tells only how long the tracks of an MP4 are, and those of a feed in fragments seem as long as the
+    // first. Its header has no pictures, or names a brand that has fragments.
+    const bool isWhole = file.nb_streams > 0 && file.streams[0]->nb_frames > 0;
+    return isWhole && std::string_view(file.iformat->name).starts_with("mov") &&
+           TagOf(file.metadata, "compatible_brands").find("iso6") == std::string::npos;
+}
+
 MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
     MediaInfo info;
     info.isOneWay = IsOneWay(file, isFilm);

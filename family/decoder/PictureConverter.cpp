@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 #include "family/RowStripes.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/PlanarRows.h"

@@ -4,7 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 
 namespace nolvaret {
 namespace {

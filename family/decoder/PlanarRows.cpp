@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 #include "video/FieldChroma.h"
 
 extern "C" {

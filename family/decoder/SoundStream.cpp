@@ -7,6 +7,7 @@
 
 #include "audio/ChannelMaps.h"
 #include "audio/SampleRows.h"
+#include "family/FrameMarks.h"
 #include "family/decoder/MediaResults.h"
 #include "family/decoder/VideoReader.h"
 #include "formats/AudioProps.h"
@@ -141,7 +142,7 @@ int64_t SoundStream::TimeOf(const AVFrame& frame) const {
 }
 
 int64_t SoundStream::ToldLength(const AVFrame& frame) const {
-    return FromStreamTime(frame.pkt_duration, info_->streams[streamIndex_].timeBase);
+    return FromStreamTime(LengthOf(frame), info_->streams[streamIndex_].timeBase);
 }
 
 void SoundStream::Take(const AVFrame& frame, const Filling& filling) {

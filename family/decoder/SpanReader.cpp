@@ -4,6 +4,7 @@
 #include <tuple>
 #include <utility>
 
+#include "family/FrameMarks.h"
 #include "family/decoder/MediaResults.h"
 
 namespace nolvaret {
@@ -321,8 +322,8 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
 // Of a film that tells no times.
 void SpanReader::PutCounted(DecodedPicture decoded) {
     const AVFrame& picture = *decoded.picture;
-    const bool isKey = picture.key_frame && picture.pict_type == AV_PICTURE_TYPE_I;
-    const int64_t byte = picture.pkt_pos;
+    const bool isKey = IsKey(picture) && picture.pict_type == AV_PICTURE_TYPE_I;
+    const int64_t byte = ByteOf(picture);
     if (countsFrom_ != kNoTime) {
         if (!isKey) return;    // it refers to pictures before the key frame too
         decoded.time = origin_ + std::exchange(countsFrom_, kNoTime);

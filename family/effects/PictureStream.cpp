@@ -6,7 +6,7 @@
 #include <new>
 #include <numeric>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 #include "family/effects/TenBitPlanes.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"

@@ -981,8 +981,9 @@ TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
 // As when it was copied and the disk was full.
 TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
     const char* asRecorded = "-metadata:s:v DURATION=00:00:08.000000000 -f matroska - >";    // its header tells 8 s
-    // Of these the last one is torn.
-    const char* largePictures = "-c:v mjpeg -bf 0 -pix_fmt yuvj420p -q:v 2 -s 1280x768 -c:a pcm_s16le -f matroska - >";
+    // Of these the last one is torn, and alone in its cluster.
+    const char* largePictures =
+        "-c:v mjpeg -bf 0 -pix_fmt yuvj420p -q:v 2 -s 1280x768 -c:a pcm_s16le -af asetnsamples=4096 -f matroska - >";
     for (const auto& [name, more] : {std::pair("cut.mkv", ""),
                                      {"cut.mp4", "-movflags +faststart"},
                                      {"recorded.mkv", asRecorded},

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "family/FieldMarks.h"
+#include "family/FrameMarks.h"
 #include "family/decoder/PictureConverter.h"
 #include "formats/PixelFormats.h"
 #include "formats/VideoFormats.h"

@@ -1098,7 +1098,8 @@ TEST(Stream, AnotherProgramGoesOnWhereTheFirstOneWas) {
         MakeClip({.name = "programs.ts",
                   .frames = 250,
                   .video = "-c:v libx264 -preset ultrafast -g 30 -s:v:1 640x384",
-                  .sound = "-c:a s302m -strict -2 -sample_fmt s16 -filter:a:0 dcshift=0.3 -filter:a:1 dcshift=-0.3",
+                  .sound = "-c:a s302m -strict -2 -sample_fmt s16 -filter:a:0 dcshift=0.3,asetnsamples=1024 "
+                           "-filter:a:1 dcshift=-0.3,asetnsamples=1024",
                   .more = "-map 0:v -map 1:a -map 0:v -map 1:a -program program_num=1:st=0:st=1 "
                           "-program program_num=2:st=2:st=3"}));
     const std::initializer_list<int> first = {kPictures, kSound}, second = {kPictures + 2, kSound + 2};
