@@ -337,6 +337,15 @@ TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
         }
 }
 
+TEST(ListSound, WiderSamplesAreRounded) {
+    SoundList list;
+    const Z_AUD_PROPS narrow{2, 48000, 16, 0};
+    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &narrow);
+    const std::string levels = "-af 'aeval=(1.75-3*ch)/32768:c=same' -c:a pcm_s24le";
+    list.Add(MakeClip({.name = "wide.mkv", .frames = 10, .sound = levels}));
+    EXPECT_THAT(list.Play().back().Channels(), ElementsAre(2, -1));
+}
+
 TEST(ListSound, TellsOfTracksOnlyWhereItHasChannels) {
     for (const bool isConverted : {false, true}) {
         SoundList list;
