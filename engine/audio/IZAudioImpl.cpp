@@ -389,8 +389,7 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
         // Else it is for the list around this one.
         if (list.FindLoudestForOnly()) WriteOnlyTrack(-1, clone.As<IZFFrame_I>().Get());
         const TrackMix mix = MixTracks(list, format, sound, bytes, sides, silent);
-        if (format.nChannels > 2 && !list.KeepsChannels())
-            WriteSides(SidesOfPairs(mix.format.nChannels), clone.As<IZFrame>().Get());
+        if (format.nChannels > 2 && !list.KeepsChannels()) WriteSides({}, clone.As<IZFrame>().Get());
         processors_.Get(*tree_).AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
         return WriteSound(clone.Get(), mix, samples);
     });

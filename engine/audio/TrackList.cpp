@@ -306,17 +306,16 @@ HRESULT TrackList::SetChannels(int32_t number, int32_t outputChannels) {
     return S_OK;
 }
 
-// The track lands in front of the one that has that position now, or behind the last.
+// The track lands in front of the one that has that position now, so never behind the last.
 HRESULT TrackList::SetOrder(int32_t number, int32_t order) {
     const auto found = std::ranges::find(tracks_, FindNumber(number));
     if (found == tracks_.end()) return Z_E_NO_ENTRY;
     const auto position = int32_t(found - tracks_.begin());
-    order = std::clamp(order, 0, int32_t(tracks_.size()));
+    order = std::clamp(order, 0, int32_t(tracks_.size()) - 1);
     if (order == position || order == position + 1) return S_FALSE;
     ChangeKnown([&] {
         const auto from = std::ranges::find(known_, tracks_[size_t(position)]);
-        const auto before =
-            size_t(order) < tracks_.size() ? std::ranges::find(known_, tracks_[size_t(order)]) : known_.end();
+        const auto before = std::ranges::find(known_, tracks_[size_t(order)]);
         if (order < position)
             std::rotate(before, from, from + 1);
         else

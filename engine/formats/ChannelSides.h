@@ -16,7 +16,7 @@ struct ChannelSides {
     }
 };
 
-// Of channels that are only counted. None for three or six: those have a centre.
+// Of mono streams. None for three or six: those have a centre.
 ChannelSides SidesOfPairs(int channels);
 
 // As frames carry them.

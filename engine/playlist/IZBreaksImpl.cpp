@@ -83,6 +83,10 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
             FinishRemoval(S_OK, {made});
             return E_ABORT;
         }
+        if (const NestedList nested{made}) {
+            nested->position.LearnLengthsTo(INT64_MAX);    // it is closed now, which would end that
+            made->UpdateRange();
+        }
         Owner().BreakChanged();
         Owner().BreakUnneeded_I(made->Identity(), false);
         return made->HandOut(nullptr, item);

@@ -86,19 +86,12 @@ const ScheduleEntry* Timetable::Find(IZItem* item) const {
 
 ScheduleEntry* Timetable::Find(IZItem* item) { return const_cast<ScheduleEntry*>(std::as_const(*this).Find(item)); }
 
+// A daily entry only at its next time: who goes from each entry to the one behind it comes to an end.
 const ScheduleEntry* Timetable::FirstFrom(int64_t time) const {
-    const ScheduleEntry* first = nullptr;
-    int64_t earliest = kEndOfTime;
-    for (const auto& [due, entry] : entries_) {
-        if (entry.start.rests || entry.start.kind == StartTime::Inside) continue;
-        const bool isDaily = IsDaily(entry) && coming_.contains(due);    // from then on
-        const int64_t days = isDaily ? std::max<int64_t>((time - due + kDay - 1) / kDay, 0) : 0;
-        const int64_t run = due + days * kDay;
-        if (run < time || run >= earliest) continue;
-        first = &entry;
-        earliest = run;
-    }
-    return first;
+    for (auto at = entries_.lower_bound(time); at != entries_.end(); ++at)
+        if (const ScheduleEntry& entry = at->second; !entry.start.rests && entry.start.kind != StartTime::Inside)
+            return &entry;
+    return nullptr;
 }
 
 const ScheduleEntry* Timetable::Coming(int32_t index) const {

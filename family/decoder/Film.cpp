@@ -24,10 +24,12 @@ int64_t LatestShowTime(const AVPacket& packet, const MediaStream& stream) {
     return packet.dts == AV_NOPTS_VALUE ? kNoTime : FromStreamTime(packet.dts, stream.timeBase) + 5 * picture;
 }
 
-// Where an MXF index doesn't tell that pictures are reordered, FFmpeg shows each when it is decoded.
+// Where an MXF index doesn't tell that pictures are reordered, FFmpeg shows each when it is decoded. Films of MPEG-2
+// have a delay there also when nothing is reordered.
 bool LacksOrder(const AVPacket& key, const AVFormatContext& film) {
-    return std::strcmp(film.iformat->name, "mxf") == 0 && key.pts == key.dts &&
-           film.streams[key.stream_index]->codecpar->video_delay > 0;
+    const AVCodecParameters& codec = *film.streams[key.stream_index]->codecpar;
+    return std::strcmp(film.iformat->name, "mxf") == 0 && key.pts == key.dts && codec.video_delay > 0 &&
+           codec.codec_id != AV_CODEC_ID_MPEG2VIDEO;
 }
 
 int64_t StartOfPictureAt(int64_t time, AVRational rate) {

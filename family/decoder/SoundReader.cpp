@@ -23,8 +23,7 @@ ChannelSides SidesOf(const AVChannelLayout& layout) {
                                 AV_CH_WIDE_RIGHT | AV_CH_SURROUND_DIRECT_RIGHT | AV_CH_TOP_FRONT_RIGHT |
                                 AV_CH_TOP_SIDE_RIGHT | AV_CH_TOP_BACK_RIGHT | AV_CH_BOTTOM_FRONT_RIGHT;
     const bool isTold = layout.order == AV_CHANNEL_ORDER_NATIVE;
-    if (!isTold || (layout.u.mask & AV_CH_LAYOUT_STEREO) != AV_CH_LAYOUT_STEREO)
-        return SidesOfPairs(layout.nb_channels);
+    if (!isTold || (layout.u.mask & AV_CH_LAYOUT_STEREO) != AV_CH_LAYOUT_STEREO) return {};
     ChannelSides sides;
     for (int i = 0; i < std::min(layout.nb_channels, kMaxAudioChannels); ++i) {
         const uint64_t channel = uint64_t{1} << av_channel_layout_channel_from_index(&layout, i);

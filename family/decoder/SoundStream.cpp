@@ -25,10 +25,11 @@ constexpr int64_t kMaxDrift = 20 * kMillisecond;
 // Times that wander farther away are followed: the sound's clock is slower or faster than that of the pictures.
 constexpr int64_t kLikelyDrift = 8 * kMillisecond;
 
-AVSampleFormat FormatFor(const Z_AUD_PROPS& format) {
+// Wide samples stay so at first: FFmpeg would cut off what 16 bits don't hold.
+AVSampleFormat FormatFor(const Z_AUD_PROPS& format, AVSampleFormat from) {
     switch (InterleavedType(format)) {
         case SampleType::Int16:
-            return AV_SAMPLE_FMT_S16;
+            return av_get_packed_sample_fmt(from) == AV_SAMPLE_FMT_S32 ? AV_SAMPLE_FMT_S32 : AV_SAMPLE_FMT_S16;
         case SampleType::Float:
             return AV_SAMPLE_FMT_FLT;
         default:
@@ -176,8 +177,9 @@ bool SoundStream::Configure(const AVFrame& frame) {
     av_channel_layout_default(&from, channels);
     av_channel_layout_default(&to, format_.nChannels);
     SwrContext* made = nullptr;
-    const int error = swr_alloc_set_opts2(&made, &to, FormatFor(format_), format_.nSamplesPerSec, &from,
-                                          AVSampleFormat(frame.format), frame.sample_rate, 0, nullptr);
+    const int error =
+        swr_alloc_set_opts2(&made, &to, FormatFor(format_, AVSampleFormat(frame.format)), format_.nSamplesPerSec, &from,
+                            AVSampleFormat(frame.format), frame.sample_rate, 0, nullptr);
     resampler_.reset(made);
     if (error < 0) return false;
     if (channels != format_.nChannels) FoldFully(made, channels, format_.nChannels);
@@ -190,7 +192,7 @@ bool SoundStream::Configure(const AVFrame& frame) {
 
 void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     const int channels = format_.nChannels, room = swr_get_out_samples(resampler_.get(), frame.nb_samples);
-    const AVSampleFormat type = FormatFor(format_);
+    const AVSampleFormat type = FormatFor(format_, fromFormat_);
     const size_t sampleBytes = av_get_bytes_per_sample(type);
     if (room <= 0) return;
     converted_.resize(size_t(room) * channels * sampleBytes);
@@ -225,7 +227,7 @@ void SoundStream::Append(const AVFrame& frame, const Filling& filling) {
     const size_t values = size_t(block.count) * channels, first = size_t(skipped) * channels * sampleBytes;
     const SampleType wanted = InterleavedType(format_);
     block.samples.resize(values * SampleBytes(wanted));
-    if (wanted == SampleType::Int24)
+    if (type == AV_SAMPLE_FMT_S32)
         ConvertRow(SampleType::Int32, output + first, wanted, block.samples.data(), values, FullScale::PowerOfTwo);
     else
         std::memcpy(block.samples.data(), output + first, block.samples.size());

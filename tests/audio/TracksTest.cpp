@@ -88,7 +88,7 @@ TEST(Tracks, DecideWhichChannelsLeave) {
          2},
         {"to the front", [](auto& o) { o.Track(2)->TrackOrderSet(-5); }, {5, 6, 1, 2, 3, 4}, 0x2A},
         {"in front of the last", [](auto& o) { o.Track(0)->TrackOrderSet(2); }, {3, 4, 1, 2, 5, 6}, 0x2A},
-        {"behind the last", [](auto& o) { o.Track(0)->TrackOrderSet(3); }, {3, 4, 5, 6, 1, 2}, 0x2A},
+        {"beyond the end", [](auto& o) { o.Track(0)->TrackOrderSet(3); }, {3, 4, 1, 2, 5, 6}, 0x2A},
         {"sides swapped", [](auto& o) { o.Track(1)->TrackChannelOrderSet(0, 0, 1); }, {1, 2, 4, 3, 5, 6}, 0x2A},
         {"mono tracks", [](auto& o) { o.AudioChannelsPerTrackSet(1); }, {3, 7, 11}, 7},
         {"six into two", [](auto& o) { o.AudioSplitStringSet(u"6"), o.Track(0)->TrackChannelsSet(2); }, {13, 15}, 2},

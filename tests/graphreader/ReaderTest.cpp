@@ -59,6 +59,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(Clip{}, kPcmFilm, Clip{.name = "a.avi", .video = "-c:v mpeg4 -q:v 3", .sound = "-c:a mp2"},
                     Clip{.name = "a.mkv", .sound = "-c:a flac"},
                     Clip{.name = "a.mxf", .video = "-c:v mpeg2video -q:v 3 -bf 2", .sound = "-c:a pcm_s16le"},
+                    Clip{.name = "in-order.mxf", .video = "-c:v mpeg2video -q:v 3", .sound = "-c:a pcm_s16le"},
                     Clip{.name = "a.wmv", .video = "-c:v wmv2 -q:v 3", .sound = "-c:a wmav2"},
                     Clip{.name = "a.ts", .sound = "-c:a mp2"}, Clip{.name = "silent.mp4", .soundSeconds = 0},
                     Clip{.name = "ntsc.mov",

@@ -109,6 +109,11 @@ TEST(Breaks, EveryChangeReachesTheList) {
     EXPECT_EQ(offsetAfter(), 7);
     inner->FileInOutSet(0, 1.6);
     EXPECT_EQ(offsetAfter(), 8);
+
+    std::string adverts = "<list>";    // of which only the first is needed at once
+    for (int i = 0; i < 6; ++i) adverts += "<file path='" + LongFilm() + "'/>";
+    ASSERT_EQ(breaks->BreaksAdd(2, nullptr, BStr(adverts + "</list>"), nullptr, nullptr), S_OK);
+    EXPECT_EQ(offsetAfter(), 68);
 }
 
 TEST(Breaks, AreFoundAndRemovedByIndex) {

@@ -288,8 +288,8 @@ TEST_F(Schedule, ListsAndRemovesTasks) {
         EXPECT_EQ(at(index), want) << index;
     for (auto& [time, want] : {std::pair{"18:00:00.001", "red"},
                                {"2024/05/17 08:00:00", "past"},
-                               {"2024/05/18 12:30:00", "13"},
-                               {"2025/01/01 23:30:00", "11"}})
+                               {"2024/05/18 10:59:59", "11"},
+                               {"2024/05/18 11:00:01", "end"}})
         EXPECT_EQ(firstFrom(time), want) << time;
 
     EXPECT_EQ(scheduler->SchedulerRemove(past.Get()), S_FALSE);

@@ -305,8 +305,8 @@ TEST(ListSound, EffectsRunUnlessTheStepIsOff) {
     }
 }
 
-// The centre is heard on both sides. What a file doesn't name, or a client has put elsewhere, may be pairs. It makes no
-// difference whether the list's output or its tracks have two channels.
+// The centre is heard on both sides. What a file doesn't name, or a client has put elsewhere, are pairs for the output.
+// Tracks take that for surround sound.
 TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
     const std::string levels = "aeval=100*pow(2\\,ch)/32768:c=same", named = "-af '" + levels + "' -c:a flac",
                       counted = "-af '" + levels + "' -c:a pcm_s16le",
@@ -316,12 +316,12 @@ TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
         const std::string& sound;
         int channels;
         int32_t firstPlace;    // of the first channel
-        std::vector<int> sides;
-    } cases[] = {{named, 5, 0, {1300, 2200}},
-                 {named, 8, 0, {9300, 17400}},
-                 {counted, 4, 0, {500, 1000}},
-                 {monos, 4, 0, {500, 1000}},
-                 {named, 5, 2, {2200, 900}}};
+        std::vector<int> sides, inTracks;
+    } cases[] = {{named, 5, 0, {1300, 2200}, {1300, 2200}},
+                 {named, 8, 0, {9300, 17400}, {9300, 17400}},
+                 {counted, 4, 0, {500, 1000}, {1300, 1400}},
+                 {monos, 4, 0, {500, 1000}, {500, 1000}},
+                 {named, 5, 2, {2200, 900}, {3000, 1100}}};
     for (const auto& c : cases)
         for (const bool hasStereoTracks : {false, true}) {
             SoundList list;
@@ -333,8 +333,17 @@ TEST(ListSound, AFilmsChannelsFindTheirSidesInStereo) {
             const ComPtr<IZItem> film =
                 list.Add(MakeClip({.name = "sides.mkv", .frames = 10, .channels = c.channels, .sound = c.sound}));
             if (c.firstPlace > 0) TrackOf(film.Get(), 0)->TrackChannelOrderSet(0, c.firstPlace, 0);
-            EXPECT_EQ(list.Play().back().Channels(), c.sides) << c.sound << c.channels << hasStereoTracks;
+            EXPECT_EQ(list.Play().back().Channels(), hasStereoTracks ? c.inTracks : c.sides) << c.sound << c.channels;
         }
+}
+
+TEST(ListSound, WiderSamplesAreRounded) {
+    SoundList list;
+    const Z_AUD_PROPS narrow{2, 48000, 16, 0};
+    list.playlist.As<IZFormat>()->FormatAudioSet(eZFT_Convert, &narrow);
+    const std::string levels = "-af 'aeval=(1.75-3*ch)/32768:c=same' -c:a pcm_s24le";
+    list.Add(MakeClip({.name = "wide.mkv", .frames = 10, .sound = levels}));
+    EXPECT_THAT(list.Play().back().Channels(), ElementsAre(2, -1));
 }
 
 TEST(ListSound, TellsOfTracksOnlyWhereItHasChannels) {
