@@ -318,6 +318,10 @@ HRESULT StandBy::OpenTarget(uint64_t request, Item item, int64_t playTime, bool 
                 isRunning && from == From::Position && list_.outlook.ReadinessOf(item) == Readiness::Closed;
             if (!list_.starter.LeaveToOthers(item) || beginsElsewhere) break;
             item->Record()->opening.Ask(!isAsked);
+            // A feed that was opened to be added fills its buffer only once it is started. Another list sends at once.
+            const bool isFeed = Outlook::IsRemote(item) && !item->PlaysOtherObject();
+            if (isFeed && item->Phase() == ePP_Stopped && !ListLocks::IsInAnyStep())
+                list_.starter.StartOne(item, From::Start, 0, ItemStarter::When::Ahead);
             if (wait.For(item, from, ToSeconds(point.inItem))) break;
             if (isOver()) return E_ABORT;
             if (isAsked) wait.wanted = Wanted::AtStart;
@@ -334,10 +338,6 @@ HRESULT StandBy::OpenTarget(uint64_t request, Item item, int64_t playTime, bool 
         ~Opened() { standBy.list_.closer.KeepOpenAWhile(item); }
     } opened{*this, item};
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
-    // A feed that was opened to be added fills its buffer only once it is started. Another list sends at once.
-    const bool isFeed = Outlook::IsRemote(item) && !item->PlaysOtherObject();
-    if (!ListLocks::IsInAnyStep() && isFeed && item->Phase() == ePP_Stopped && !list_.starter.PlaysElsewhere(item))
-        list_.starter.StartOne(item, From::Start, 0, ItemStarter::When::Ahead);
     wait.ForPictures(item);
     const bool hasFirstBreaks =
         point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0));
