@@ -10,6 +10,7 @@
 #include "family/decoder/FilmList.h"
 #include "family/decoder/FilmParts.h"
 #include "family/decoder/MediaResults.h"
+#include "formats/TiffFile.h"
 #include "foundation/TextTools.h"
 #include "platform/system/File.h"
 
@@ -218,6 +219,8 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
     // Not when FFmpeg has found the format: a live Matroska stream has sent a second by then.
     const auto answeredAt = segments->AnsweredAt().value_or(std::chrono::steady_clock::now()).time_since_epoch();
     if (format == "tty") return MEDIA_E_NOT_PLAYABLE;    // which would show any text file as a film
+    if (std::string picture; format == "tiff_pipe" && SUCCEEDED(ReadFile(reading.target, picture)))
+        if (IsTiffWithoutDecoder(picture)) return MEDIA_E_NOT_PLAYABLE;
     // What a live feed doesn't bring by then joins in later. It would lag behind its sender by all the time that the
     // search takes.
     const bool isLive = input.pb && avio_size(input.pb) <= 0;
