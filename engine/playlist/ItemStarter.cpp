@@ -435,7 +435,9 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
         if (item->GetsTarget() || list_.outlook.IsOpen(item)) return E_ABORT;
         item->RestItem();
     }
-    if (from == From::Start && waits) from = From::WhereItIs;
+    // A seek of what has ended on air would say that it plays on, and end the wait for its sender.
+    const bool isMissed = item->PlaysOtherObject() && list_.IsPlaying() && item == list_.GetPlayingItem();
+    if (from == From::Start && (waits || isMissed)) from = From::WhereItIs;
     list_.disks.StampFilm(item);
     HRESULT hr = TryStart(item, from, position);
     // What comes later may be called again before this has its port.
