@@ -104,7 +104,12 @@ HRESULT Conductor::Take(const Entry& entry) {
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
     if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
     if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
-    return entry.stretch.IsOver() ? E_ABORT : entry.step();
+    if (!entry.stretch.IsOver()) return entry.step();
+    // A sender that this has waited for is back where it was. The looks would find that only later.
+    const ItemList::Item back = isAtEnd && list_.IsPlaying() ? list_.GetPlayingItem() : ItemList::Item();
+    if (back && back->PlaysOtherObject() && back->Phase() == ePP_Running && !list_.switcher.IsOnAir(back))
+        TellOnly(Fact::Silence, back->InnerObject().Get(), [this] { return GoOn(); });
+    return E_ABORT;
 }
 
 void Conductor::Confirm() {
