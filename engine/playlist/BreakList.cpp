@@ -39,7 +39,7 @@ int32_t BreakList::Count() const {
 
 int64_t BreakList::Duration() const {
     Hold hold(lock_);
-    return duration_;
+    return TimeOfAll();
 }
 
 std::optional<BreakList::Entry> BreakList::BreakAtIndex(int32_t index) const {
@@ -201,13 +201,19 @@ Z_TIME BreakList::Shifted(Z_TIME time, bool forward) {
     return time;
 }
 
+int64_t BreakList::TimeOfAll() const {
+    int64_t time = 0;
+    for (const Entry& entry : entries_) time += entry.Share();
+    return time;
+}
+
 void BreakList::Recount() {
-    duration_ = 0;
+    int64_t before = 0;
     for (Entry& entry : entries_) {
         entry.isInRange = !entry.hasClockTime && entry.key >= range_.in && entry.key <= range_.out + kSameTime;
         entry.isAwaited &= entry.isInRange || entry.hasClockTime;
-        entry.playPosition = duration_ + entry.key - range_.in;
-        duration_ += entry.Share();
+        entry.playPosition = before + entry.key - range_.in;
+        before += entry.Share();
     }
 }
 
@@ -217,7 +223,7 @@ int64_t BreakList::TimeBefore(int64_t mediaTime, bool isFrame) const {
     Hold hold(lock_);
     const int64_t first = isFrame ? FirstOf(mediaTime) : mediaTime - kSameTime;
     const auto ahead = std::ranges::lower_bound(entries_, first, {}, &Entry::key);
-    return ahead == entries_.end() ? duration_ : ahead->playPosition - (ahead->key - range_.in);
+    return ahead == entries_.end() ? TimeOfAll() : ahead->playPosition - (ahead->key - range_.in);
 }
 
 int64_t BreakList::PassedOver() const {
@@ -406,8 +412,9 @@ BreakList::Progress BreakList::UpdateBreakState(const Z_TIME& shown, bool forwar
     isLast |= forward ? isKnown && time.rtEndTime + length / 2 >= range_.out : start <= range_.in;
     window.reach = isLast ? window.cursor : FirstOf(forward ? time.rtEndTime : start - length);
     progress.isDue = Find(window, forward) != nullptr;
+    // Backwards those before the next frame stay ahead until that goes out: a client may still add one.
     if (!progress.isDue)
-        window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, window.reach);
+        window.cursor = forward ? std::max(window.cursor, window.reach) : std::min(window.cursor, FirstOf(start));
     window_ = window;
     progress.isDue |= !isLast && IsAnyAwaited();    // then that is dealt with at the item's end
     return progress;
@@ -451,9 +458,12 @@ bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
     const int64_t first = FirstOf(next.rtStartTime);
     if (StartsStretch(next.eFFlags) && !IsElsewhere(next, forward))
         window.reach = forward ? std::max(window.reach, first) : std::min(window.reach, first);
-    if (!Find(window, forward)) return false;
-    window_ = window;
-    return true;
+    const bool isDue = Find(window, forward) != nullptr;
+    if (isDue)
+        window_ = window;
+    else if (window_ && !forward)
+        window_->cursor = std::min(window.cursor, first);
+    return isDue;
 }
 
 void BreakList::GoOnBehindEnd() {

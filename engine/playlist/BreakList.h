@@ -158,6 +158,7 @@ private:
     int64_t KeyOf(double seconds) const REQUIRES(lock_);
     void Insert(Entry entry) REQUIRES(lock_);
     void MarkPassed(int64_t cursor, bool forward) REQUIRES(lock_);
+    int64_t TimeOfAll() const REQUIRES(lock_);
     void Recount() REQUIRES(lock_);
     PlayPoint PointInBreak(const Entry& entry, int64_t inBreak, bool forward) const REQUIRES(lock_);
 
@@ -181,7 +182,6 @@ private:
     mutable Lock lock_;
     std::vector<Entry> entries_ GUARDED_BY(lock_);    // by key
     Range range_ GUARDED_BY(lock_);
-    int64_t duration_ GUARDED_BY(lock_) = 0;
 
     std::optional<Window> window_ GUARDED_BY(lock_);       // none: at the start of a pass
     std::optional<int64_t> expected_ GUARDED_BY(lock_);    // about where the next frame lies

@@ -1558,6 +1558,19 @@ TEST(BreaksPlay, BackwardsOneComesBeforeTheFrameThatItLiesIn) {
     }
 }
 
+TEST(BreaksPlay, BackwardsOneThatIsAddedJustBeforeItsTurnHasThat) {
+    for (auto [place, runs] : {std::pair{5.5, "29-10"},
+                               {4.5, "29-15 104-100 14-10"},
+                               {3.5, "29-14 104-100 13-10"},
+                               {2.5, "29-13 104-100 12-10"}}) {
+        OnePass list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(10, 29));
+        list.file->FileRateSet(-1);
+        AtPicture(list, 15, [&] { AddFilm(item, place / 25, 100); });
+        EXPECT_EQ(list.Play(), runs) << place;
+    }
+}
+
 // Documents round times to six digits.
 TEST(BreaksPlay, OneThatRoundingPutsJustBeforeAPictureBelongsToThat) {
     using Act = std::function<void(TestList&, const ComPtr<IZItem>&)>;
