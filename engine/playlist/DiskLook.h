@@ -20,65 +20,62 @@ public:
 
     void Ask(const std::string& path) {
         Hold hold(lock_);
-        if (path == path_ && !IsAnswered()) return;
-        cameBack_ = std::max(cameBack_, CameBack());
-        found_ = std::make_shared<Found>();
-        answer_ = StartWork([found = found_, path] {
-            found->film = StampFile(path);
-            found->at = Clock::now();
+        if (look_ && path == look_->path && !look_->IsAnswered()) return;
+        if (look_) cameBack_ = std::max(cameBack_, look_->CameBack());
+        look_ = std::make_shared<Look>(path);
+        look_->end = StartWork([answer = look_->answer, path] {
+            answer->film = StampFile(path);
+            answer->at = Clock::now();
         });
-        path_ = path;
-        asked_ = Clock::now();
     }
     // The film, if the answer is there so long after the question.
     std::optional<FileStamp> Await(Clock::duration limit) {
-        std::shared_future<void> answer;
-        std::shared_ptr<Found> found;
-        Clock::time_point latest;
+        std::shared_ptr<const Look> look;
         {
             Hold hold(lock_);
-            answer = answer_;
-            found = found_;
-            latest = asked_ + limit;
+            look = look_;
         }
-        return answer.wait_until(latest) == std::future_status::ready ? found->film : std::nullopt;
+        const bool isAnswered = look && look->end.wait_until(look->asked + limit) == std::future_status::ready;
+        return isAnswered ? look->answer->film : std::nullopt;
     }
     bool HasAnsweredWithin(const std::string& path, Clock::duration limit) {
         Hold hold(lock_);
-        return path == path_ && IsAnswered() && Clock::now() - asked_ < limit;
+        return look_ && path == look_->path && look_->IsAnswered() && Clock::now() - look_->asked < limit;
     }
     // No answer for so long.
     bool IsSilent(const std::string& path, Clock::duration limit) {
         Hold hold(lock_);
-        return path == path_ && !IsAnswered() && Clock::now() - asked_ >= limit;
+        return look_ && path == look_->path && !look_->IsAnswered() && Clock::now() - look_->asked >= limit;
     }
     // It has answered again since then, behind a silence.
     bool HasComeBackSince(Clock::time_point time) {
         Hold hold(lock_);
-        return std::max(cameBack_, CameBack()) >= time;
+        return std::max(cameBack_, look_ ? look_->CameBack() : Clock::time_point()) >= time;
     }
 
 private:
-    struct Found {
+    struct Answer {
         std::optional<FileStamp> film;
         Clock::time_point at;
     };
+    struct Look {
+        explicit Look(std::string target) : path(std::move(target)) {}
+        bool IsAnswered() const { return end.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
+        // When it gave the film, if that ended a silence; else no time.
+        Clock::time_point CameBack() const {
+            const bool cameBack = IsAnswered() && answer->film && answer->at - asked >= std::chrono::seconds(1);
+            return cameBack ? answer->at : Clock::time_point();
+        }
 
-    // When it last gave the film, if that ended a silence; else no time.
-    Clock::time_point CameBack() const REQUIRES(lock_) {
-        const bool cameBack = found_ && IsAnswered() && found_->film && found_->at - asked_ >= std::chrono::seconds(1);
-        return cameBack ? found_->at : Clock::time_point();
-    }
-    bool IsAnswered() const REQUIRES(lock_) {
-        return !answer_.valid() || answer_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    }
+        const std::string path;
+        const Clock::time_point asked = Clock::now();
+        const std::shared_ptr<Answer> answer = std::make_shared<Answer>();    // the work's own: it may never end
+        std::future<void> end{};
+    };
 
     Lock lock_;
-    std::string path_ GUARDED_BY(lock_);
-    Clock::time_point asked_ GUARDED_BY(lock_){};
-    std::shared_future<void> answer_ GUARDED_BY(lock_);
-    std::shared_ptr<Found> found_ GUARDED_BY(lock_);
-    Clock::time_point cameBack_ GUARDED_BY(lock_){};
+    std::shared_ptr<Look> look_ GUARDED_BY(lock_);      // the last one
+    Clock::time_point cameBack_ GUARDED_BY(lock_){};    // by the answers before that
 };
 
 }    // namespace nolvaret

@@ -2,6 +2,8 @@
 
 #include <chrono>
 
+#include "playlist/History.h"
+
 namespace nolvaret {
 
 bool ItemUse::Begin(bool hasFrame) {
@@ -31,7 +33,7 @@ uint64_t ItemUse::PlanClose() {
     Hold hold(lock_);
     if (users_ > 0 || plan_ != 0) return 0;
     closer_ = {};
-    return plan_ = ++plans_;
+    return plan_ = History::Now();
 }
 
 bool ItemUse::BeginClose(uint64_t plan) {

@@ -29,8 +29,7 @@ private:
     Lock lock_;
     std::condition_variable_any closed_;
     int users_ GUARDED_BY(lock_) = 0;
-    uint64_t plans_ GUARDED_BY(lock_) = 0;        // so far
-    uint64_t plan_ GUARDED_BY(lock_) = 0;         // the present one
+    uint64_t plan_ GUARDED_BY(lock_) = 0;         // of closing it
     std::thread::id closer_ GUARDED_BY(lock_);    // none: it is only planned
 };
 
