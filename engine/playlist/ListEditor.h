@@ -2,6 +2,7 @@
 #pragma once
 #include <functional>
 
+#include "playlist/History.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
@@ -19,15 +20,15 @@ public:
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
-    // `taking`: from ReplaceAll. E_ABORT: somebody else has taken the place of everything since.
-    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, int taking = 0);
+    // `replaced`: from ReplaceAll. E_ABORT: another client has replaced everything since.
+    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, History::Moment replaced = 0);
 
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
     static constexpr int32_t kMany = 500;    // entries come or go in one step, since frames may wait for it
     // So many of these items take the place of all entries, in one step: nobody finds the list empty. It ends with one
     // "EOL". The others are to be added then.
-    HRESULT ReplaceAll(const std::vector<ItemList::Item>& items, int* taking);
+    HRESULT ReplaceAll(const std::vector<ItemList::Item>& items, History::Moment* replaced);
     // Before that, for each of those that are there: prepares what plays first and next.
     HRESULT SettleReplacing(const ItemList::Item& item, int32_t* index);
     // Before ReplaceAll, in several steps: what can't come on air until then.
@@ -63,7 +64,6 @@ private:
     void UpdateCountStatistic();
 
     PlaylistParts& list_;
-    int takings_ = 0;    // under the API lock
 };
 
 }    // namespace nolvaret

@@ -261,9 +261,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, Reason rea
     if (list_.IsPlaying() && goal.item != list_.items.Current() && !list_.play.HasAwaited(goal.item))
         list_.history.Note(History::Left);
     list_.history.Note(History::Began);
-    PlayControl::Leaving leaving(list_.play, starts ? Item() : goal.item);
+    const Standing before = list_.play.Leave(starts ? Item() : goal.item);
     const HRESULT hr = GoTo(goal, time >= 0, starts);
-    if (FAILED(hr)) leaving.Undo();
+    if (FAILED(hr)) list_.play.ReturnTo(before);
     if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : -1);    // not as it rewinds
     return hr;
 }
