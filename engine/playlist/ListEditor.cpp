@@ -6,12 +6,14 @@
 #include <vector>
 
 #include "exchange/SenderEnd.h"
+#include "fileobject/ChangeType.h"
 #include "fileobject/SavedPaths.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "platform/system/CallToTheEnd.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
 
@@ -41,6 +43,34 @@ struct ListEditor::Removed {
 };
 
 // ---- Adding ----
+
+HRESULT ListEditor::FileNameSet(const ItemOrder& order) {
+    const ChangeType change = ReadChangeType(order.params);
+    const Item first = list_.play.FindOnAir();
+    if (first && change == ChangeType::Break) {
+        PlaylistOutput& output = list_.owner.Output();
+        const bool isNested = output.GetInternalReceiver() > 0,
+                   isOnAir = output.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+        const bool fadesOut = !list_.IsPlaying() && isOnAir && !NestedList::HasEndedOnAir(list_);
+        return fadesOut && isNested ? E_ABORT : first->FileNameSet(order.path, order.params);
+    }
+    return first && IsQueued(change) ? QueueBehind(order) : PlaylistAdd(order, nullptr, nullptr, true);
+}
+
+// In a nested list it takes the place of the last one that was queued so, if that is still to come.
+HRESULT ListEditor::QueueBehind(const ItemOrder& order) {
+    Item queued, before;
+    const HRESULT hr = PlaylistAdd(order, nullptr, &queued);
+    if (FAILED(hr) || !queued || !NestedList::Around(list_)) return hr;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "QueueBehind");
+        const int32_t last = queued_.exchange(queued->Record()->Number());
+        for (int32_t index = list_.items.IndexOf(list_.items.Current()) + 1; index < list_.items.Count(); ++index)
+            if (list_.items.At(index)->Record()->Number() == last) before = list_.items.At(index);
+    }
+    if (before) PlaylistRemove(before.Get());
+    return hr;
+}
 
 HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item, bool replaces) {
     ReportAdded("addfile", order);

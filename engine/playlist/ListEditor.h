@@ -1,5 +1,6 @@
 // Changes the list, also while it plays.
 #pragma once
+#include <atomic>
 #include <functional>
 
 #include "playlist/History.h"
@@ -18,6 +19,9 @@ public:
     // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null. A saved list adds
     // all its items; the last one is handed out. `replaces`: what was there goes as soon as the new items are made.
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
+    // As in IZFile. What is to interrupt a film or to follow at the end leaves the list's own items alone, also when it
+    // comes just as the list has ended. Else it takes the place of them all.
+    HRESULT FileNameSet(const ItemOrder& order);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
     // `replaced`: from ReplaceAll. E_ABORT: another client has replaced everything since.
@@ -43,6 +47,7 @@ public:
     void PlaylistClose(bool keepItems, bool pluginsLeave);
 
 private:
+    HRESULT QueueBehind(const ItemOrder& order);
     struct Removed;
     struct Inserted;
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
@@ -64,6 +69,7 @@ private:
     void UpdateCountStatistic();
 
     PlaylistParts& list_;
+    std::atomic<int32_t> queued_{0};    // the number of the last entry that QueueBehind has added
 };
 
 }    // namespace nolvaret
