@@ -24,6 +24,7 @@ public:
         Halted,      // an entry has stopped it
         Left,        // stopped, closed or sent elsewhere: what has begun ahead of its start time counts no more
         Filled,      // it has got its first item
+        Replaced,    // others have taken the place of all its entries
         Played,      // or paused
         Ended,
         kEvents
