@@ -462,7 +462,8 @@ HRESULT CCoZPlaylist::FileRateSet(double rate) {
         list_.items.SetNext(following);
         list_.play.ForgetPendingNext();
         if (following != replaced) list_.starter.InitNext(following);
-        list_.closer.DeactivateBehindTurn(replaced);
+        if (replaced) replaced->Record()->cue.MarkStale();
+        list_.closer.KeepOpen(replaced);
         return S_OK;
     });
 }
@@ -682,7 +683,7 @@ void CCoZPlaylist::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     return ComCall([&] {
-        list_.closer.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);
+        list_.closer.Deactivate(CCoZItem::Of(item), hasLeft);
         return S_OK;
     });
 }

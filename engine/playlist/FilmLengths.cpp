@@ -55,7 +55,7 @@ bool FilmLengths::LearnLength(int32_t* index, int64_t before, bool waits) {
         }
         const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
         while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
-        item->IsBreak() ? list_.closer.CloseUnneeded(item, false) : list_.closer.Deactivate(item, false);
+        list_.closer.Deactivate(item);
         if (item->IsBreak()) owner->BreakChanged();
     }
     return !unknown.empty();
