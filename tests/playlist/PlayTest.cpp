@@ -635,6 +635,21 @@ TEST_F(SlowFile, ABreakIsOpenWhenItHasBeenAdded) {
     }
 }
 
+// Behind the first one, which opens for its turn.
+TEST_F(SlowFile, SeveralOfAListOpenAtOnceThatIsAddedAsABreak) {
+    std::string adverts = "<list>";
+    for (int i = 0; i < 6; ++i) adverts += "<file path='" + LongFilm() + "'/>";
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm());
+    const auto together = std::make_shared<std::latch>(3);
+    beforeOpening = [together, openings = std::make_shared<std::atomic<int>>(0)] {
+        const int number = ++*openings;
+        if (number > 1 && number < 5) together->arrive_and_wait();
+    };
+    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(adverts + "</list>"), nullptr, nullptr), S_OK);
+    EXPECT_EQ(list.Duration(), 70);
+}
+
 // What can't come any more isn't kept for the item's next turn.
 TEST_F(SlowFile, ABreakThatOpensBehindItsFilmIsRefused) {
     const std::string clip = MakeClip({.frames = 50});
