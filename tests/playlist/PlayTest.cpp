@@ -635,19 +635,25 @@ TEST_F(SlowFile, ABreakIsOpenWhenItHasBeenAdded) {
     }
 }
 
-// Behind the first one, which opens for its turn.
 TEST_F(SlowFile, SeveralOfAListOpenAtOnceThatIsAddedAsABreak) {
     std::string adverts = "<list>";
-    for (int i = 0; i < 6; ++i) adverts += "<file path='" + LongFilm() + "'/>";
+    for (int i = 0; i < 8; ++i) adverts += "<file path='" + LongFilm() + "'/>";
     OnePass list;
     const ComPtr<IZItem> film = list.Add(LongFilm());
-    const auto together = std::make_shared<std::latch>(3);
-    beforeOpening = [together, openings = std::make_shared<std::atomic<int>>(0)] {
-        const int number = ++*openings;
-        if (number > 1 && number < 5) together->arrive_and_wait();
+    struct Openings {
+        std::atomic<int> now{0}, most{0};
+    };
+    const auto openings = std::make_shared<Openings>();
+    beforeOpening = [openings] {    // the first one may be alone, for its turn
+        const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+        const int now = ++openings->now;
+        if (now > openings->most) openings->most = now;
+        while (openings->most < 3 && std::chrono::steady_clock::now() < latest) SleepMillisecond();
+        --openings->now;
     };
     EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(adverts + "</list>"), nullptr, nullptr), S_OK);
-    EXPECT_EQ(list.Duration(), 70);
+    EXPECT_GE(openings->most, 3);
+    EXPECT_EQ(list.Duration(), 90);
 }
 
 // What can't come any more isn't kept for the item's next turn.
