@@ -35,6 +35,8 @@ endforeach()
 set(threads_playlist "PlaylistLife.Many*:PlaylistLife.Closes*:PlaylistSteps*:PlaylistRelay*:NextList*:SharedObjects*")
 set(others_playlist "-${threads_playlist}")
 
+add_custom_target(threads)    # the programs that have some
+
 # nolvaret_test(NAME [libraries...]): all *.cpp of this folder as the program test_NAME; each test is one for ctest.
 function(nolvaret_test name)
     file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*.cpp)
@@ -46,6 +48,7 @@ function(nolvaret_test name)
     nolvaret_link(test_${name} ${ARGN} GTest::gmock GTest::gtest_main)
     set(discovery TEST_PREFIX "${name}." DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 300)
     if(threads_${name})
+        add_dependencies(threads test_${name})
         gtest_discover_tests(test_${name} TEST_FILTER "${threads_${name}}" ${discovery} LABELS threads)
     endif()
     gtest_discover_tests(test_${name} TEST_FILTER "${others_${name}}" ${discovery})

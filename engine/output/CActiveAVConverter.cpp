@@ -443,8 +443,14 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
                                            Clock::time_point budget) {
     const bool isConverted = ReadVideoGeometryOptions(&lastConverted_, input.frame, &input.output.vidProps,
                                                       owner_.Tree().FindPropsNode("object"));
+    struct Copies final : Passage {
+        explicit Copies(size_t left) : left(left) {}
+        bool ComesAgain() override { return left > 0; }
+        size_t left;
+    } copies(plan.jobs.size());
     std::optional<Picture> last;
     for (FramePlanner::Job job : plan.jobs) {
+        --copies.left;
         if (last && EndsEarly(input)) {
             planner_.Reset();
             endedEarly_ = true;

@@ -43,56 +43,42 @@ public:
         overflow_.Bind(tree, kOverflow, "stat");
     }
 
-    void SetLimits(int32_t a, int32_t b, bool dropOldest) {
+    void SetMaximum(int32_t frames) {
         Hold hold(lock_);
-        if (!hasLimits_) {
+        if (!maximum_) {
             current_.Set(-1);
             overflow_.Set(0);
+            minimumStatistic_.Set(0);
         }
-        hasLimits_ = true;
-        minimum_ = std::min(a, b);
-        maximum_ = std::max(a, b);
-        dropOldest_ = dropOldest;
-        minimumStatistic_.Set(a);
-        maximumStatistic_.Set(b);
+        maximum_ = std::max(frames, 0);
+        maximumStatistic_.Set(frames);
         room_.notify_all();
     }
 
-    // The new count.
-    HRESULT Push(Item item, int32_t* count) {
-        Item dropped;
+    HRESULT Push(Item item) {
         Hold hold(lock_);
         if (restingSource_ && restingSource_ == item.source) return OUTPUT_E_HANDLED;
         if (item.frame && IsFull()) {
-            while (IsFull() && !dropOldest_ && !stopped_ && !IsDeliveryRecalled()) room_.wait_for(hold, kRecallCheck);
+            while (IsFull() && !stopped_ && !IsDeliveryRecalled()) room_.wait_for(hold, kRecallCheck);
             if (IsFull() || stopped_) overflow_.Set(overflow_.Get() + 1);
-            if (IsFull() && dropOldest_) {
-                dropped = std::move(items_.front());
-                items_.pop_front();
-            }
         }
         // Recalled: its source closes, has left, or has been sent elsewhere.
         if (stopped_ || IsDeliveryRecalled()) return E_ABORT;
-        items_.push_back(std::move(item));
-        *count = WriteCount();
+        items_.push_back(std::make_shared<const Item>(std::move(item)));
+        WriteCount();
         return S_OK;
     }
 
-    bool NeedsWake(int32_t count) const {
-        Hold hold(lock_);
-        return count >= minimum_;
-    }
-
     std::optional<int64_t> Clear(bool stop) {
-        std::deque<Item> cleared;
+        Items cleared;
         {
             Hold hold(lock_);
             cleared = DropItems();
             stopped_ |= stop;
         }
-        if (cleared.empty() || !cleared.front().frame) return std::nullopt;
+        if (cleared.empty() || !cleared.front()->frame) return std::nullopt;
         Z_TIME time{};
-        cleared.front().frame->FrameTimeGet(&time);
+        cleared.front()->frame->FrameTimeGet(&time);
         return time.rtStartTime;
     }
 
@@ -103,7 +89,7 @@ public:
 
     int32_t GetCount(int32_t* maximum) const {
         Hold hold(lock_);
-        if (maximum) *maximum = maximum_;
+        if (maximum) *maximum = maximum_.value_or(0);
         return static_cast<int32_t>(items_.size());
     }
 
@@ -114,19 +100,15 @@ public:
     }
 
 private:
-    bool IsFull() const REQUIRES(lock_) { return maximum_ > 0 && static_cast<int32_t>(items_.size()) >= maximum_; }
+    using Items = std::deque<std::shared_ptr<const Item>>;
 
-    int32_t WriteCount() REQUIRES(lock_) {
-        const auto count = static_cast<int32_t>(items_.size());
-        current_.Set(count);
-        return count;
-    }
+    bool IsFull() const REQUIRES(lock_) { return maximum_ > 0 && static_cast<int32_t>(items_.size()) >= maximum_; }
+    void WriteCount() REQUIRES(lock_) { current_.Set(static_cast<int32_t>(items_.size())); }
 
     // With what was in it, to be released without the lock.
-    std::deque<Item> DropItems() REQUIRES(lock_) {
-        ++clears_;
+    Items DropItems() REQUIRES(lock_) {
         restingSource_.Reset();
-        std::deque<Item> dropped;
+        Items dropped;
         dropped.swap(items_);
         WriteCount();
         room_.notify_all();
@@ -135,28 +117,27 @@ private:
 
     // It stays in the queue until it is taken, so that a clear finds it.
     bool DeliverNext(ThreadControl& thread) {
-        Item item;
-        uint64_t clears;
+        std::shared_ptr<const Item> item;
         {
             Hold hold(lock_);
             if (items_.empty()) return false;
             item = items_.front();
-            clears = clears_;
         }
         Z_TIME time{};
-        if (item.frame) item.frame->FrameTimeGet(&time);
-        const HRESULT hr = item.isFlushed() ? E_ABORT : Deliver(item);
-        const ReceiverAnswer answer = UnderstandAnswer(hr, !item.frame || (time.eFFlags & eZFF_Last));
+        if (item->frame) item->frame->FrameTimeGet(&time);
+        const HRESULT hr = item->isFlushed() ? E_ABORT : Deliver(*item);
+        const ReceiverAnswer answer = UnderstandAnswer(hr, !item->frame || (time.eFFlags & eZFF_Last));
         if (answer == ReceiverAnswer::NotTaken) {
             thread.Sleep(kMillisecond);
             return true;
         }
-        std::deque<Item> behind;
+        Items behind;
         Hold hold(lock_);
-        if (clears != clears_) return true;    // a flush came meanwhile, or another source goes on
+        if (items_.empty() || items_.front() != item)
+            return true;    // a flush came meanwhile, or another source goes on
         if (answer == ReceiverAnswer::HandledEnd) {
             behind = DropItems();
-            restingSource_ = item.source;    // it hears of it with its next frame
+            restingSource_ = item->source;    // it hears of it with its next frame
         } else {
             items_.pop_front();
             WriteCount();
@@ -179,12 +160,9 @@ private:
 
     mutable Lock lock_;
     std::condition_variable_any room_;
-    std::deque<Item> items_ GUARDED_BY(lock_);
-    int32_t minimum_ GUARDED_BY(lock_) = 0, maximum_ GUARDED_BY(lock_) = 0;
-    bool dropOldest_ GUARDED_BY(lock_) = true;
-    bool hasLimits_ GUARDED_BY(lock_) = false;
+    Items items_ GUARDED_BY(lock_);
+    std::optional<int32_t> maximum_ GUARDED_BY(lock_);
     bool stopped_ GUARDED_BY(lock_) = false;
-    uint64_t clears_ GUARDED_BY(lock_) = 0;
     ComPtr<IUnknown> restingSource_ GUARDED_BY(lock_);    // has come to its end, until a clear
     Bound<int32_t> current_, maximumStatistic_, minimumStatistic_, overflow_;
 };
@@ -194,7 +172,7 @@ CDeqActive::CDeqActive(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame,
 
 CDeqActive::~CDeqActive() { Clear(true); }
 
-void CDeqActive::SetLimits(int32_t a, int32_t b, bool dropOldest) { state_->SetLimits(a, b, dropOldest); }
+void CDeqActive::SetMaximum(int32_t frames) { state_->SetMaximum(frames); }
 
 HRESULT CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags) {
     if (thread_.GetState() == WorkerThread::State::None) {
@@ -205,9 +183,8 @@ HRESULT CDeqActive::Push(const char16_t* channel, IUnknown* source, IZFFrame_I* 
     }
     Item item{{}, ComPtr<IUnknown>(source), ComPtr<IZFFrame_I>(frame), flags, WatchForFlush()};
     if (channel) item.channel = channel;
-    int32_t count = 0;
-    const HRESULT hr = state_->Push(std::move(item), &count);
-    if (hr == S_OK && state_->NeedsWake(count)) thread_.Signal();
+    const HRESULT hr = state_->Push(std::move(item));
+    if (hr == S_OK) thread_.Signal();
     return hr;
 }
 

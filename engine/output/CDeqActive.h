@@ -21,10 +21,10 @@ public:
     CDeqActive(IUnknown* owner, PropertyTree& tree, FrameTarget onFrame, EndTarget onEnd);
     ~CDeqActive();
 
-    void SetLimits(int32_t a, int32_t b, bool dropOldest);    // frames; the larger is the maximum, 0: none
+    void SetMaximum(int32_t frames);    // 0 or less: none
 
-    // A null frame is the end of the stream, which needs no room. Else waits for some, unless the oldest frame may be
-    // dropped. OUTPUT_E_HANDLED: the source has come to its end with an earlier frame. E_ABORT: it isn't taken.
+    // A null frame is the end of the stream, which needs no room. Else waits for some. OUTPUT_E_HANDLED: the source has
+    // come to its end with an earlier frame. E_ABORT: it isn't taken.
     HRESULT Push(const char16_t* channel, IUnknown* source, IZFFrame_I* frame, uint32_t flags = 0);
 
     // Gives the time of the first frame that was in it, which may just be delivered. With stopThread it waits `waitMs`

@@ -42,30 +42,30 @@ double LengthOf(const Z_TIME& time, double frameRate) {
 
 void ConverterSound::Reset() {
     Hold hold(lock_);
-    if (!splicesInput_) buffer_.Reset(false);
+    if (!next_.splices) buffer_.Reset(false);
 }
 
 void ConverterSound::SpliceNext(bool bringsRest) {
     Hold hold(lock_);
-    splicesInput_ = true;
-    bringsRest_ = bringsRest;
+    next_.splices = true;
+    next_.bringsRest = bringsRest;
     if (bringsRest && madeUp_ < 0) buffer_.Remove(-1);
 }
 
 void ConverterSound::EndBeforeMix() {
     Hold hold(lock_);
-    isLast_ = true;
+    last_.isLast = true;
 }
 
 void ConverterSound::SkipNext(int32_t heard) {
     Hold hold(lock_);
-    heard_ = heard;
+    next_.heard = heard;
 }
 
 void ConverterSound::BeginNext() {
     Hold hold(lock_);
     wasLive_ = isDry_ = false;
-    feedSound_.clear();
+    feed_.samples.clear();
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -83,7 +83,8 @@ void ConverterSound::CountSamples(const Z_AUD_PROPS& format, double duration) {
 void ConverterSound::LeaveOut(const Z_TIME& time) {
     Hold hold(lock_);
     const auto fromEnd = [&](int64_t place) REQUIRES(lock_) {
-        return static_cast<int32_t>(AudioPropsTimeToSamples(&buffer_.Format(), std::max<int64_t>(end_ - place, 0)));
+        return static_cast<int32_t>(
+            AudioPropsTimeToSamples(&buffer_.Format(), std::max<int64_t>(last_.end - place, 0)));
     };
     const int32_t held = buffer_.GetLengthSamples();
     CutSound(buffer_, std::max(held - fromEnd(time.rtStartTime), 0), held - fromEnd(time.rtEndTime));
@@ -109,14 +110,14 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
                                  IZFFrame_I* frame) {
     Hold hold(lock_);
     const bool stands = standsIn || ((flags & eZFF_AddedFrame) && standsInSilence_);
-    wasDry_ = std::exchange(isDry_, stands && !feedSound_.empty());
+    wasDry_ = std::exchange(isDry_, stands && !feed_.samples.empty());
     int32_t bytes = 0;
     uint8_t* block = nullptr;
     frame->FrameAudioGetBytes(&bytes, &block);
     if (!AudioPropsIsValid(&format) || !block || bytes < kLeastBytes) return;
     if (!stands) {
-        feedSound_.assign(block, isFeed ? block + bytes : block);
-        feedFormat_ = format;
+        feed_.samples.assign(block, isFeed ? block + bytes : block);
+        feed_.format = format;
     }
     if (isDry_ == wasDry_ || (!stands && !isFeed)) return;
 
@@ -130,7 +131,8 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
     sound.PutInterleaved(&format, block, bytes, true, false);
     if (isDry_) {
         ZAudioBuffer2 before;
-        before.PutInterleaved(&feedFormat_, feedSound_.data(), static_cast<int64_t>(feedSound_.size()), true, false);
+        before.PutInterleaved(&feed_.format, feed_.samples.data(), static_cast<int64_t>(feed_.samples.size()), true,
+                              false);
         SoundEnd end;
         end.Note(before, before.GetLengthSamples());
         const int32_t heard = samplesTo(std::find_if(content.rbegin(), content.rend(), isHeard).base());
@@ -171,7 +173,7 @@ void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, do
 bool ConverterSound::DropsRest(const FrameContent& input) {
     Hold hold(lock_);
     const uint32_t flags = input.time.eFFlags;
-    const bool begins = StartsStretch(flags) && !GoesOnLive(flags) && !splicesInput_;
+    const bool begins = StartsStretch(flags) && !GoesOnLive(flags) && !next_.splices;
     return begins || (!HasSound(input) && buffer_.GetLengthSamples() > 0);
 }
 
@@ -179,10 +181,11 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
                               const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
     const uint32_t flags = input.time.eFFlags;
-    const bool splices = std::exchange(splicesInput_, false), goesOnLive = GoesOnLive(flags);
+    const Next next = std::exchange(next_, {});
+    const bool goesOnLive = GoesOnLive(flags);
     wasLive_ = flags & eZFF_Live;
     if (wanted.nChannels < 0 || !HasSound(input)) {
-        if (StartsStretch(flags) && !splices) buffer_.Reset(false);    // what is left is another item's
+        if (StartsStretch(flags) && !next.splices) buffer_.Reset(false);    // what is left is another item's
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
             SetFormat(wanted);
         else
@@ -193,36 +196,37 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     }
     SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
-    const bool begins = LeavesTimeline(flags) && (splices || !goesOnLive);
+    const bool begins = LeavesTimeline(flags) && (next.splices || !goesOnLive);
     if (begins) {
-        if (!splices)
+        if (!next.splices)
             buffer_.EndStream();
-        else if (!ending_.empty())
+        else if (!ending_.samples.empty())
             PutFiller();
-        else if (bringsRest_)
+        else if (next.bringsRest)
             buffer_.DropStream();
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
-        goesOn_ = splices || IsPauseRepeat(flags);
-        isSpliced_ = splices;
-        ahead_ = 0;
+        join_ = {.goesOn = next.splices || IsPauseRepeat(flags), .isSpliced = next.splices};
         wasSilent_ = false;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
-    const int32_t held = buffer_.GetLengthSamples(), heard = std::exchange(heard_, 0);
+    const int32_t held = buffer_.GetLengthSamples();
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true, input.sides);
     madeUp_ = 0;    // what has been put in may be on its way
-    DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(heard / speed)));
-    speed_ = speed;
-    end_ = end;
+    DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(next.heard / speed)));
     const double frameRate = output.vidProps.dblRate;
-    const bool hasNewFrames = frameRate != std::exchange(frameRate_, frameRate),
-               hasNewRate = source.nSamplesPerSec != std::exchange(sourceRate_, source.nSamplesPerSec) || hasNewFrames;
+    const bool hasNewRate = frameRate != last_.frameRate || source.nSamplesPerSec != last_.sourceRate;
     // At a live Break the output frames are counted anew, while the sound goes on.
     const bool isMoved = flags & eZFF_Live ? LeavesTimeline(flags) : hasNewRate;
-    seeksPlace_ = !begins && heard == 0 && (seeksPlace_ || isMoved);
-    if (begins || hasNewRate) lead_ = FindLead(source, input.props.vidProps.dblRate, output.vidProps.dblRate);
-    isLast_ = flags & eZFF_Last;
+    last_ = {
+        .sourceRate = source.nSamplesPerSec,
+        .frameRate = frameRate,
+        .speed = speed,
+        .end = end,
+        .lead = begins || hasNewRate ? FindLead(source, input.props.vidProps.dblRate, frameRate) : last_.lead,
+        .isLast = (flags & eZFF_Last) != 0,
+        .seeksPlace = !begins && next.heard == 0 && (last_.seeksPlace || isMoved),
+    };
     WriteLengthStatistic(statistics);
 }
 
@@ -241,12 +245,12 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
 void ConverterSound::Align(int64_t start) {
     if (buffer_.GetFirstMark() >= 0) return;
     const bool wasSilent = buffer_.GetLengthSamples() > 0 && std::exchange(wasSilent_, false);
-    if (!std::exchange(seeksPlace_, false) && !wasSilent) return;
+    if (!std::exchange(last_.seeksPlace, false) && !wasSilent) return;
     const int32_t held = buffer_.GetLengthSamples(), rate = buffer_.Format().nSamplesPerSec;
-    const double wanted = static_cast<double>(end_ - start) * rate / kSecond;
+    const double wanted = static_cast<double>(last_.end - start) * rate / kSecond;
     const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));
-    if (late > lead_)
-        CutSound(buffer_, 0, std::min(late - lead_, held));
+    if (late > last_.lead)
+        CutSound(buffer_, 0, std::min(late - last_.lead, held));
     else if (late < 0 && wasSilent)
         DelaySound(buffer_, -late);
     else if (late < 0)
@@ -277,26 +281,27 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     // A frame that is sent again for lack of input has the time of the one before.
     if (!LeavesTimeline(time.eFFlags) && !(time.eFFlags & eZFF_AddedFrame)) Align(time.rtStartTime);
     // Only where its end is needed: a transition goes on with the stream.
-    if (isLast_ && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
+    if (last_.isLast && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
     // In steps the repeats of the next picture may have put theirs in already: it isn't this frame's.
     const bool isFollowed = StartsStretch(time.eFFlags) && buffer_.PassFirstMark();
     const int32_t mark = buffer_.GetFirstMark();
-    const bool isBreak = LeavesTimeline(time.eFFlags) && !isFollowed, playsAhead = mark >= 0 && !isBreak && goesOn_;
-    const bool goesOn = mark >= 0 && isBreak && (std::exchange(goesOn_, false) || IsPauseRepeat(time.eFFlags));
+    const bool isBreak = LeavesTimeline(time.eFFlags) && !isFollowed,
+               playsAhead = mark >= 0 && !isBreak && join_.goesOn;
+    const bool goesOn = mark >= 0 && isBreak && (std::exchange(join_.goesOn, false) || IsPauseRepeat(time.eFFlags));
     // What a transition finds in the queue is the sound just before its own.
     const bool keepsRest =
-        isSpliced_ && !IsPauseRepeat(time.eFFlags) && ahead_ == 0 && buffer_.GetDuration(mark) <= kMaxKept;
-    if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(ahead_, 0), mark);
-    const int32_t lead = !goesOn ? lead_ : keepsRest ? mark : 0;
+        join_.isSpliced && !IsPauseRepeat(time.eFFlags) && join_.ahead == 0 && buffer_.GetDuration(mark) <= kMaxKept;
+    if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(join_.ahead, 0), mark);
+    const int32_t lead = !goesOn ? last_.lead : keepsRest ? mark : 0;
     AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
     if (time.eFFlags & eZFF_AddedFrame) standsInSilence_ |= share.tail + share.samples == 0;
     // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
-    const bool isRounding = isLast_ && !share.notEnough;    // the film's own samples stay as they are
+    const bool isRounding = last_.isLast && !share.notEnough;    // the film's own samples stay as they are
     const int32_t from = isBreak ? std::max(mark, 0) : 0, wanted = isShort && !isRounding ? share.missing : 0;
-    const bool isStretched = !isLast_ && StretchSound(buffer_, from, wanted);
+    const bool isStretched = !last_.isLast && StretchSound(buffer_, from, wanted);
     if (isStretched || ExtendSound(buffer_, from, wanted)) share.samples += std::exchange(share.missing, 0);
-    madeUp_ = isStretched || wanted == 0 ? 0 : std::llround(buffer_.GetDuration(wanted) * speed_);
+    madeUp_ = isStretched || wanted == 0 ? 0 : std::llround(buffer_.GetDuration(wanted) * last_.speed);
     props->audProps = buffer_.Format();
     uint8_t* block = nullptr;
     if (HRESULT hr = frame->FrameAudioSet_I(static_cast<int32_t>(share.bytes), nullptr); FAILED(hr)) return hr;
@@ -305,14 +310,11 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     // More is left as long as other frames still show the last picture.
     const int32_t left = buffer_.GetLengthSamples();
     const int64_t lasts = left > 0 ? buffer_.GetDuration(left) : 0;
-    if (left > 0 && (isLast_ ? lasts <= duration / 2 : lasts > kMaxKept && !IsPauseRepeat(time.eFFlags)))
+    if (left > 0 && (last_.isLast ? lasts <= duration / 2 : lasts > kMaxKept && !IsPauseRepeat(time.eFFlags)))
         madeUp_ = -FindUnheard(left);
-    ending_.clear();
+    ending_ = {};
     if (!AudioPropsIsValid(&props->audProps)) return S_OK;
-    if (isShort && !isStretched && block) {
-        endingFormat_ = props->audProps;
-        ending_.assign(block, block + share.bytes);
-    }
+    if (isShort && !isStretched && block) ending_ = {{block, block + share.bytes}, props->audProps};
     if (playsAhead)
         PlayAhead(share, block);
     else if (share.notEnough)
@@ -325,30 +327,31 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
 // same change, and holds back as much.
 int64_t ConverterSound::FindUnheard(int32_t left) const {
     const Z_AUD_PROPS& own = buffer_.Format();
-    const bool changesOnlySpeed = frame_times::AtSpeed(own, speed_).nSamplesPerSec == sourceRate_;
+    const bool changesOnlySpeed = frame_times::AtSpeed(own, last_.speed).nSamplesPerSec == last_.sourceRate;
     const double samples = left + (changesOnlySpeed ? buffer_.Waiting() : 0);
-    return std::llround(samples * speed_ * kSecond / own.nSamplesPerSec);
+    return std::llround(samples * last_.speed * kSecond / own.nSamplesPerSec);
 }
 
 // The last frame before a pause or a transition ends with the sound of the first one in it.
 void ConverterSound::PlayAhead(const AudioShare& share, uint8_t* block) {
     const int64_t heard = AudioPropsSamplesToBytes(&buffer_.Format(), share.lead + share.samples);
-    ahead_ = std::min(share.missing, buffer_.GetLengthSamples());
-    if (block && ahead_ > 0) buffer_.ReadSamples(nullptr, block + heard, ahead_);
+    join_.ahead = std::min(share.missing, buffer_.GetLengthSamples());
+    if (block && join_.ahead > 0) buffer_.ReadSamples(nullptr, block + heard, join_.ahead);
 }
 
 // An item that ended between two output frames goes on in a transition: its sound is faded in from the made-up one,
 // which goes on for that while.
 void ConverterSound::PutFiller() {
     buffer_.EndStream();
-    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&endingFormat_)) {
-        buffer_.PutInterleaved(&endingFormat_, ending_.data(), static_cast<int64_t>(ending_.size()), false, true);
+    if (buffer_.GetLengthSamples() == 0 && AudioPropsIsValid(&ending_.format)) {
+        const auto& [samples, format] = ending_;
+        buffer_.PutInterleaved(&format, samples.data(), static_cast<int64_t>(samples.size()), false, true);
         buffer_.EndStream();    // where the list has no sample rate of its own, it may have changed
         const int32_t heard = buffer_.GetLengthSamples();
         ExtendSound(buffer_, 0, kFiller * buffer_.Format().nSamplesPerSec / 1000);
         buffer_.Remove(heard);
     }
-    ending_.clear();
+    ending_ = {};
 }
 
 void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
@@ -356,7 +359,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
     Hold hold(lock_);
     NoteSilence(input);
     madeUp_ = 0;
-    if (!splicesInput_) ending_.clear();
+    if (!next_.splices) ending_ = {};
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are
     // converted.
     if (isSteady && output->audProps.nChannels == 0 && buffer_.IsReady()) output->audProps = buffer_.Format();
@@ -366,7 +369,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
         passThroughClock_.Reset();
         const Z_AUD_PROPS& own = input.props.audProps;
         const int64_t samples = AudioPropsBytesToSamples(&own, input.audioBytes);
-        if (!splicesInput_ && AudioPropsMatch(&wanted, &own)) {
+        if (!next_.splices && AudioPropsMatch(&wanted, &own)) {
             if (StartsStretch(input.time.eFFlags) && !isSteady) buffer_.Reset(false);
             const bool hasRest = buffer_.GetLengthSamples() > 0 || buffer_.Delay() > 0;
             if (!isSteady && !hasRest) return;
@@ -377,14 +380,14 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
                 return;
             }
         }
-        const bool hasLength =
-            isSteady || splicesInput_ || heard_ > 0;    // a transition begins and ends with more sound
+        // A transition begins and ends with more sound.
+        const bool hasLength = isSteady || next_.splices || next_.heard > 0;
         PutSound(input, *output, 1, input.time.rtStartTime + std::llround(length), statistics);
         const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
         TakeSound(input.time, hasLength ? length : lasts, frame, output, statistics);
         return;
     }
-    splicesInput_ = false;
+    next_.splices = false;
     if (!AudioPropsIsValid(&wanted) && wanted.nChannels >= 0) {
         passThroughClock_.Reset();
         output->audProps = input.props.audProps;

@@ -91,27 +91,37 @@ private:
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
     AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
-    bool splicesInput_ GUARDED_BY(lock_) = false;      // the next input is spliced in
-    bool bringsRest_ GUARDED_BY(lock_) = false;        // and see SpliceNext
-    int32_t heard_ GUARDED_BY(lock_) = 0;              // see SkipNext
-    bool isSpliced_ GUARDED_BY(lock_) = false;         // the last input that began a stretch was
-    bool isLast_ GUARDED_BY(lock_) = false;            // no input may follow the one before
-    bool goesOn_ GUARDED_BY(lock_) = false;            // the sound behind the buffer's mark follows that before it
-    int32_t lead_ GUARDED_BY(lock_) = 0;               // see AudioFeeder
-    int32_t sourceRate_ GUARDED_BY(lock_) = 0;         // of the last input, in samples a second of the output
-    double frameRate_ GUARDED_BY(lock_) = 0;           // of the output, at the last input
-    double speed_ GUARDED_BY(lock_) = 1;               // of the last input
-    int64_t end_ GUARDED_BY(lock_) = 0;                // of what was put in, on the timeline of the output frames
-    bool seeksPlace_ GUARDED_BY(lock_) = false;        // the next frame looks where its sound is
-    bool wasLive_ GUARDED_BY(lock_) = false;           // the last input, from the same source
-    bool wasSilent_ GUARDED_BY(lock_) = false;         // the same behind pictures without sound
-    int32_t ahead_ GUARDED_BY(lock_) = 0;              // samples behind the mark that have been heard all the same
-    int64_t madeUp_ GUARDED_BY(lock_) = 0;             // see MadeUp
+    struct Next {
+        bool splices = false, bringsRest = false;    // see SpliceNext
+        int32_t heard = 0;                           // see SkipNext
+    };
+    Next next_ GUARDED_BY(lock_);    // about the next input
+    struct Input {
+        int32_t sourceRate = 0;     // in samples a second of the output
+        double frameRate = 0;       // of the output
+        double speed = 1;           // of playback
+        int64_t end = 0;            // on the timeline of the output frames
+        int32_t lead = 0;           // see AudioFeeder
+        bool isLast = false;        // no other one may follow
+        bool seeksPlace = false;    // the next frame looks where its sound is
+    };
+    Input last_ GUARDED_BY(lock_);    // that had sound
+    struct Join {
+        bool goesOn = false;       // the sound behind the buffer's mark follows that before it
+        bool isSpliced = false;    // as in a transition
+        int32_t ahead = 0;         // samples behind the mark that have been heard all the same
+    };
+    Join join_ GUARDED_BY(lock_);                 // where the last stretch began
+    bool wasLive_ GUARDED_BY(lock_) = false;      // the last input, from the same source
+    bool wasSilent_ GUARDED_BY(lock_) = false;    // the same behind pictures without sound
+    int64_t madeUp_ GUARDED_BY(lock_) = 0;        // see MadeUp
     bool standsInSilence_ GUARDED_BY(lock_) = false;
-    std::vector<uint8_t> ending_ GUARDED_BY(lock_);    // the last frame's sound, if its end was made up
-    Z_AUD_PROPS endingFormat_ GUARDED_BY(lock_){};
-    std::vector<uint8_t> feedSound_ GUARDED_BY(lock_);    // of the last frame that has come, if a feed has sent it
-    Z_AUD_PROPS feedFormat_ GUARDED_BY(lock_){};
+    struct Sound {
+        std::vector<uint8_t> samples{};
+        Z_AUD_PROPS format{};
+    };
+    Sound ending_ GUARDED_BY(lock_);    // the last frame's, if its end was made up
+    Sound feed_ GUARDED_BY(lock_);      // that of the last frame that has come, if a feed has sent it
     bool isDry_ GUARDED_BY(lock_) = false, wasDry_ GUARDED_BY(lock_) = false;    // since then, and before this frame
 };
 

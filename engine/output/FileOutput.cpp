@@ -104,7 +104,7 @@ HRESULT FileOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* source
         if (!frame) return E_INVALIDARG;
         CDeqActive* buffer = BufferInUse();
         if (!buffer) return FilterFrame(channel, source, frame);
-        buffer->SetLimits(0, GetOptions().buffers.Get(), false);
+        buffer->SetMaximum(GetOptions().buffers.Get());
         Z_TIME time{};
         frame->FrameTimeGet(&time);
         if (StartsStretch(time.eFFlags) && !(time.eFFlags & eZFF_Reverse)) buffer->Clear(false);

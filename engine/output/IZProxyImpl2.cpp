@@ -339,7 +339,7 @@ HRESULT IZProxyImpl2::PutUnconverted(const char16_t* channel, IUnknown* source, 
 
     Z_AV_PROPS props{};
     frame->FrameAVPropsGet(&props);
-    props.vidProps.e3DFormat = output.vidProps.e3DFormat;
+    if (props.vidProps.e3DFormat == eZ3D_None) props.vidProps.e3DFormat = output.vidProps.e3DFormat;
     frame->FrameAVPropsSet(&props);
 
     PictureOptions picture = GetStages().picture.Get();

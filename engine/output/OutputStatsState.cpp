@@ -183,10 +183,7 @@ void OutputStatsState::StatsReset() {
 }
 
 void OutputStatsState::Reset() {
-    previous_ = {};
-    frames_ = samples_ = 0;
-    hardwareTime_ = arrival_ = kNoTime;
-    timeline_ = {};
+    run_ = {};
     syncClock_.SetTime(0);
     arrivalClock_.SetTime(0);
     for (ZAverageCalc* window : {&intervals_, &syncOffsets_, &delays_, &starts_}) window->Reset();
@@ -223,7 +220,7 @@ void OutputStatsState::StatsCollect(IZFFrame_I* frame) {
     const int64_t start = CountTotals(sample);
     const int64_t syncOffset = sample.frame.time.rtStartTime - syncClock_.GetTime();
     handles_->vtSync.Set(ToMs(syncOffset));
-    previous_ = sample.frame.time;
+    run_.previous = sample.frame.time;
     CountHardwareGaps(sample);
     StatsTimingReport(start, syncOffset, sample.created ? SystemTime() - sample.created : kNoTime);
     handles_->statPerf.Set(ToMs(duration.GetTime()));
@@ -263,7 +260,7 @@ void OutputStatsState::CountFlags(const Sample& sample) {
     const uint32_t flags = sample.frame.time.eFFlags;
     if (StartsStretch(flags)) {
         handles_->breaks.Count();
-        previous_ = {};
+        run_.previous = {};
     } else if (IsDuplicate(flags)) {
         handles_->dups.Count();
     } else if (IsPauseRepeat(flags)) {
@@ -277,25 +274,25 @@ void OutputStatsState::CountFlags(const Sample& sample) {
 
 void OutputStatsState::CountGaps(const Sample& sample) {
     const Z_TIME& time = sample.frame.time;
-    if (IsValidTimecode(previous_.tcFrame) && IsValidTimecode(time.tcFrame) &&
-        !IsNextTimecode(previous_.tcFrame, time.tcFrame))
+    if (IsValidTimecode(run_.previous.tcFrame) && IsValidTimecode(time.tcFrame) &&
+        !IsNextTimecode(run_.previous.tcFrame, time.tcFrame))
         handles_->timecodeBreaks.Count();
-    const bool isFirst = previous_.rtStartTime < 1 && previous_.rtEndTime == previous_.rtStartTime;
-    if (isFirst || IsPauseRepeat(previous_.eFFlags)) syncClock_.SetTime(time.rtStartTime);
-    if (!isFirst && previous_.rtEndTime != time.rtStartTime) handles_->timeBreaks.Count();
+    const bool isFirst = run_.previous.rtStartTime < 1 && run_.previous.rtEndTime == run_.previous.rtStartTime;
+    if (isFirst || IsPauseRepeat(run_.previous.eFFlags)) syncClock_.SetTime(time.rtStartTime);
+    if (!isFirst && run_.previous.rtEndTime != time.rtStartTime) handles_->timeBreaks.Count();
 }
 
 int64_t OutputStatsState::CountTotals(const Sample& sample) {
     const Z_AV_PROPS& props = sample.frame.props;
     Z_TIME time = sample.frame.time;
     // The first frame after a pause has the time of its repeats, which have moved the timeline on.
-    if (IsPauseRepeat(previous_.eFFlags)) time.eFFlags |= eZFF_Break;
-    const Z_TIME output = RebaseFrameTime(timeline_, &props.vidProps, time, kMaxTimeGap);
-    handles_->frames.Set(++frames_);
+    if (IsPauseRepeat(run_.previous.eFFlags)) time.eFFlags |= eZFF_Break;
+    const Z_TIME output = RebaseFrameTime(run_.timeline, &props.vidProps, time, kMaxTimeGap);
+    handles_->frames.Set(++run_.frames);
     handles_->videoTime.Set(ToSeconds(output.rtEndTime));
-    handles_->samples.Set(samples_ += sample.audioSamples);
+    handles_->samples.Set(run_.samples += sample.audioSamples);
     const bool sounds = AudioPropsIsValid(&props.audProps) && props.audProps.nSamplesPerSec >= 1;
-    const double audioTime = sounds ? static_cast<double>(samples_) / props.audProps.nSamplesPerSec : 0;
+    const double audioTime = sounds ? static_cast<double>(run_.samples) / props.audProps.nSamplesPerSec : 0;
     handles_->audioTime.Set(audioTime);
     handles_->avSync.Set(audioTime * 1000 - ToMs(output.rtEndTime));
     return output.rtStartTime;
@@ -305,13 +302,14 @@ void OutputStatsState::CountHardwareGaps(const Sample& sample) {
     if (sample.hardwareTime < 0) return;
     const Z_TIME& time = sample.frame.time;
     handles_->vhSync.Set(ToMs(time.rtStartTime - sample.hardwareTime));
-    if (hardwareTime_ != kNoTime && sample.hardwareTime - hardwareTime_ > (time.rtEndTime - time.rtStartTime) * 19 / 10)
+    if (run_.hardwareTime != kNoTime &&
+        sample.hardwareTime - run_.hardwareTime > (time.rtEndTime - time.rtStartTime) * 19 / 10)
         handles_->hardwareBreaks.Count();
-    hardwareTime_ = sample.hardwareTime;
+    run_.hardwareTime = sample.hardwareTime;
 }
 
 void OutputStatsState::StatsTimingReport(int64_t start, int64_t syncOffset, int64_t delay) {
-    const int64_t now = arrivalClock_.GetTime(), last = std::exchange(arrival_, now);
+    const int64_t now = arrivalClock_.GetTime(), last = std::exchange(run_.arrival, now);
     starts_.Add(static_cast<double>(start));
     if (last == kNoTime) return;
 

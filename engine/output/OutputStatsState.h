@@ -47,12 +47,14 @@ private:
     Z_VID_PROPS video_ GUARDED_BY(lock_){};    // the format of the last frame, and its texts
     Z_AUD_PROPS audio_ GUARDED_BY(lock_){};
     std::string videoText_ GUARDED_BY(lock_), audioText_ GUARDED_BY(lock_);
-    Z_TIME previous_ GUARDED_BY(lock_){};     // all zero: none
     bool silent_ GUARDED_BY(lock_) = true;    // the previous frame's sound ended in silence
-    int64_t frames_ GUARDED_BY(lock_) = 0, samples_ GUARDED_BY(lock_) = 0;
-    int64_t hardwareTime_ GUARDED_BY(lock_) = kNoTime;
-    int64_t arrival_ GUARDED_BY(lock_) = kNoTime;
-    RebaseState timeline_ GUARDED_BY(lock_);
+    struct Run {
+        Z_TIME previous{};    // of the frame before; all zero: none
+        int64_t frames = 0, samples = 0;
+        int64_t hardwareTime = kNoTime, arrival = kNoTime;    // of the frame before
+        RebaseState timeline{};
+    };
+    Run run_ GUARDED_BY(lock_);    // since the last reset
 
     ZClock syncClock_, arrivalClock_;
     // In 100 ns, over the last 128 frames.

@@ -50,11 +50,8 @@ public:
     }
 
     // Of the output, for the repeats from now on.
-    void SetRate(double rate) {
-        rate_ = rate;
-        duration_ = FpsToFrameDuration(rate_, frame_times::DurationOrFallback(content_.time));
-    }
-    int64_t Duration() const { return duration_; }
+    void SetRate(double rate) { rate_ = rate; }
+    int64_t Duration() const { return FpsToFrameDuration(rate_, frame_times::DurationOrFallback(content_.time)); }
     bool StepsByField() const { return fields_ == Fields::OneAfterAnother; }
     // Shows the other field. False when this picture has been shown whole, or in the other direction from its first
     // one.
@@ -94,7 +91,7 @@ public:
         RemoveCaptionsAndCues(frame_);
         Z_TIME time = TimeOfRepeat();
         const int64_t sound = FitSound(repeat->Get(), time);
-        time.rtEndTime = time.rtStartTime + (sound > 0 ? sound : duration_);
+        time.rtEndTime = time.rtStartTime + (sound > 0 ? sound : Duration());
         (*repeat)->FrameTimeSet(&time);
         (*repeat)->FrameAVPropsSet(&content_.props);
         isFirstRepeat_ = false;
@@ -142,7 +139,7 @@ private:
     // Cuts the frame's own sound to one output frame, or plays it again until that is full. Returns its duration.
     int64_t FitSound(IZFFrame_I* repeat, const Z_TIME& time) {
         const Z_AUD_PROPS& format = content_.props.audProps;
-        int64_t snapped = duration_;
+        int64_t snapped = Duration();
         const int64_t bytes = rate_ > 0 ? calc_.BytesForDuration(&format, SnapFrameDuration(&snapped))
                                         : calc_.BytesForFrame(&format, time, nullptr, kMaxAudioGap);
         const auto size = static_cast<int32_t>(bytes);
@@ -163,7 +160,6 @@ private:
     bool backwards_ = false;    // as it came: the pause may stand on one from before a turn
     FrameContent content_;
     double rate_ = 0;
-    int64_t duration_ = 0;
     Fields fields_ = Fields::Both;
     ZAudioCalc calc_;
     ComPtr<IZFFrame_I> picture_;

@@ -8,94 +8,87 @@
 
 namespace nolvaret {
 
-namespace {
+eRunState PauseState::State() const {
+    if (awaitsBreak_) return pause_ ? eRS_PausedWaitBreak : eRS_WaitBreak;
+    return !pause_ ? eRS_Running : pause_->steps > 0 ? eRS_Step : eRS_Paused;
+}
 
-// The state that follows each state, in the order of eRunState.
-constexpr eRunState kAfterRun[] = {eRS_Running, eRS_Running, eRS_Running, eRS_WaitBreak, eRS_WaitBreak};
-constexpr eRunState kAfterPause[] = {eRS_Paused, eRS_Step, eRS_Step, eRS_PausedWaitBreak, eRS_PausedWaitBreak};
-constexpr eRunState kAfterFlush[] = {eRS_WaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak, eRS_PausedWaitBreak,
-                                     eRS_WaitBreak};
-
-}    // namespace
+PauseState::Pause& PauseState::Begin(double seconds) {
+    if (!pause_) pause_.emplace();
+    const int64_t length = ToRefTime(seconds);
+    pause_->remaining = length > 0 ? std::optional(length) : std::nullopt;
+    return *pause_;
+}
 
 void PauseState::Set(double seconds, eRunState wanted) {
     Hold hold(lock_);
-    if (wanted == eRS_WaitBreak) state_ = kAfterFlush[state_];
-    if (wanted != eRS_Paused) LeavePlace();
-    if (wanted != eRS_Running && wanted != eRS_Paused) return;
-    if (wanted == eRS_Running) holdsPicture_ = false;
-    const bool isPaused = state_ != eRS_Running && state_ != eRS_WaitBreak;
-    steps_ = wanted == eRS_Paused && isPaused ? steps_ + 1 : 0;
-    state_ = wanted == eRS_Running ? kAfterRun[state_] : kAfterPause[state_];
-    remaining_ = wanted == eRS_Running ? 0 : ToRefTime(seconds);
-    finishing_ = false;
+    if (wanted == eRS_Running) {
+        pause_.reset();
+    } else if (wanted == eRS_Paused) {
+        const bool isStep = pause_.has_value();
+        Begin(seconds).steps += isStep;
+    } else if (wanted == eRS_WaitBreak) {
+        awaitsBreak_ = true;
+        if (pause_) pause_->LeavePlace();
+    }
 }
 
 void PauseState::PauseOn(double seconds) {
     Hold hold(lock_);
-    if (state_ != eRS_Paused && state_ != eRS_Step) state_ = kAfterPause[state_];
-    remaining_ = ToRefTime(seconds);
-    finishing_ = false;
+    Begin(seconds);
 }
 
 void PauseState::ForgetSteps() {
     Hold hold(lock_);
-    steps_ = leaving_ = 0;
-    if (state_ == eRS_Step) state_ = eRS_Paused;
+    if (pause_) pause_->steps = pause_->leaving = 0;
 }
 
 PauseState::Ahead PauseState::Turn() {
     Hold hold(lock_);
     ++turns_;
-    const Ahead ahead{std::exchange(steps_, 0) + leaving_, place_};
-    LeavePlace();
-    if (state_ == eRS_Step) state_ = eRS_Paused;
+    if (!pause_) return {};
+    const Ahead ahead{std::exchange(pause_->steps, 0) + pause_->leaving, pause_->place};
+    pause_->LeavePlace();
     return ahead;
 }
 
 void PauseState::StandAt(std::optional<int64_t> place) {
     Hold hold(lock_);
-    if ((state_ != eRS_Paused && state_ != eRS_Step) || IsDeliveryRecalled()) return;    // lifted or flushed meanwhile
-    holdsPicture_ = true;
-    place_ = place;
-    leaving_ = 0;
-}
-
-void PauseState::LeavePlace() {
-    place_.reset();
-    leaving_ = 0;
+    if (!pause_ || awaitsBreak_ || IsDeliveryRecalled()) return;    // lifted or flushed meanwhile
+    pause_->holdsPicture = true;
+    pause_->place = place;
+    pause_->leaving = 0;
 }
 
 eRunState PauseState::Get() const {
     Hold hold(lock_);
-    return state_;
+    return State();
 }
 
 bool PauseState::AwaitsPicture() const {
     Hold hold(lock_);
-    return state_ != eRS_Running && state_ != eRS_WaitBreak && !holdsPicture_;
+    return pause_ && !pause_->holdsPicture;
 }
 
 double PauseState::GetRemaining() const {
     Hold hold(lock_);
-    return ToSeconds(remaining_);
+    return pause_ ? ToSeconds(pause_->remaining.value_or(0)) : 0;
 }
 
 void PauseState::BreakFrameCame() {
     Hold hold(lock_);
-    if (state_ == eRS_WaitBreak) state_ = eRS_Running;
-    if (state_ == eRS_PausedWaitBreak) state_ = steps_ > 0 ? eRS_Step : eRS_Paused;
+    awaitsBreak_ = false;
 }
 
 eRunState PauseState::TakeStep(uint64_t* turns) {
     Hold hold(lock_);
     *turns = turns_;
-    const eRunState before = state_;
-    if (state_ != eRS_Step) return before;
+    const eRunState before = State();
+    if (before != eRS_Step) return before;
     if (IsDeliveryRecalled()) return eRS_Paused;
     ++stepsTaken_;
-    ++leaving_;
-    if (--steps_ <= 0) state_ = eRS_Paused;
+    ++pause_->leaving;
+    --pause_->steps;
     return before;
 }
 
@@ -111,29 +104,25 @@ uint64_t PauseState::Turns() const {
 
 bool PauseState::EndsWith(int64_t duration) const {
     Hold hold(lock_);
-    return remaining_ > 0 && remaining_ <= duration;
+    return pause_ && pause_->remaining > 0 && pause_->remaining <= duration;
 }
 
 bool PauseState::CountDown(int64_t duration) {
     Hold hold(lock_);
-    if (remaining_ <= 0) return false;
-    remaining_ -= std::min(duration, remaining_);
-    return finishing_ = remaining_ == 0;
+    if (!pause_ || !pause_->remaining || HasEnded()) return false;
+    *pause_->remaining -= std::min(duration, *pause_->remaining);
+    return HasEnded();
 }
 
 bool PauseState::IsOver() const {
     Hold hold(lock_);
-    return finishing_;
+    return HasEnded();
 }
 
 bool PauseState::Finish() {
     Hold hold(lock_);
-    if (!finishing_) return false;
-    finishing_ = false;
-    state_ = kAfterRun[state_];
-    steps_ = 0;
-    holdsPicture_ = false;
-    LeavePlace();
+    if (!HasEnded()) return false;
+    pause_.reset();
     return true;
 }
 

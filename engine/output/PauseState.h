@@ -56,17 +56,27 @@ public:
     uint64_t Turns() const;
 
 private:
-    void LeavePlace() REQUIRES(lock_);
+    // From its beginning to its end, whatever is flushed meanwhile.
+    struct Pause {
+        std::optional<int64_t> remaining;    // 100 ns; 0: its time is over. None: it has no end
+        int steps = 0;                       // asked for and not yet taken
+        int leaving = 0;                     // taken, while the next picture isn't there
+        bool holdsPicture = false;
+        std::optional<int64_t> place;    // see StandAt
+
+        void LeavePlace() {
+            place.reset();
+            leaving = 0;
+        }
+    };
+    Pause& Begin(double seconds) REQUIRES(lock_);    // or goes on with the one that there is
+    eRunState State() const REQUIRES(lock_);
+    bool HasEnded() const REQUIRES(lock_) { return pause_ && pause_->remaining == 0; }
 
     mutable Lock lock_;
-    eRunState state_ GUARDED_BY(lock_) = eRS_Running;
-    int steps_ GUARDED_BY(lock_) = 0;      // asked for and not yet taken
-    int leaving_ GUARDED_BY(lock_) = 0;    // taken, while the next picture isn't there
-    bool holdsPicture_ GUARDED_BY(lock_) = false;
-    std::optional<int64_t> place_ GUARDED_BY(lock_);    // see StandAt
-    int64_t remaining_ GUARDED_BY(lock_) = 0;           // 100 ns; 0: no end
-    uint64_t stepsTaken_ GUARDED_BY(lock_) = 0, turns_ GUARDED_BY(lock_) = 0;
-    bool finishing_ GUARDED_BY(lock_) = false;
+    std::optional<Pause> pause_ GUARDED_BY(lock_);
+    bool awaitsBreak_ GUARDED_BY(lock_) = false;                                 // since a flush
+    uint64_t stepsTaken_ GUARDED_BY(lock_) = 0, turns_ GUARDED_BY(lock_) = 0;    // in all pauses
 };
 
 }    // namespace nolvaret

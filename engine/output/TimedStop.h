@@ -3,6 +3,7 @@
 #include <nolvaret/Records.h>
 
 #include <chrono>
+#include <optional>
 
 #include "foundation/RefTime.h"
 #include "platform/system/Lock.h"
@@ -25,12 +26,15 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
+    struct Stop {
+        int64_t remaining;              // 0 or less: its time is over
+        Clock::time_point end;          // by the clock
+        int64_t countedTo = kNoTime;    // in the frames' time
+    };
+    bool Lasts() const REQUIRES(lock_) { return stop_ && stop_->remaining > 0; }
+
     Lock lock_;
-    Clock::time_point begin_ GUARDED_BY(lock_);
-    int64_t length_ GUARDED_BY(lock_) = 0;
-    int64_t remaining_ GUARDED_BY(lock_) = 0;
-    bool isSet_ GUARDED_BY(lock_) = false;
-    int64_t countedTo_ GUARDED_BY(lock_) = kNoTime;    // in the frames' time
+    std::optional<Stop> stop_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

@@ -72,6 +72,7 @@ public:
                                               : frame.rtStartTime == picture.rtStartTime;
     }
     static bool EndsFrame(const Z_TIME& picture) {
+        if (Any([](Passage& passed) { return passed.ComesAgain(); })) return false;
         const Z_TIME frame = WholeFrame(picture);
         return picture.eFFlags & eZFF_Reverse ? frame.rtStartTime == picture.rtStartTime
                                               : frame.rtEndTime == picture.rtEndTime;
@@ -113,6 +114,8 @@ protected:
         int64_t before = 0, behind = 0;
     };
     virtual RestOfFrame GetRestOfFrame() { return {}; }
+    // The same picture goes out once more behind this, as at a slow speed.
+    virtual bool ComesAgain() { return false; }
     // The playback rate for which the frame was read, if it stands for those that are left out at that rate; else 0.
     virtual double ReadAtHighSpeed() { return 0; }
 

@@ -110,28 +110,10 @@ const PlayerOption kOptions[] = {
 constexpr std::string_view kSavedOptions[] = {list_options::kDynamic.path, list_options::kOnNext.path,
                                               list_options::kSetPosTransition.path};
 
-constexpr double kSlowest = 0.01;    // playback rate; a difference below it is none
-
-// The entry itself, or all that play a nested list.
-std::vector<Item> FindChanged(const ItemList& items, IUnknown* object) {
-    const Item first = items.FindListItem(object);
-    if (!first) return {};
-    std::vector<Item> changed{first};
-    if (QueryFor<IZItem>(object)) return changed;
-    for (int32_t index = items.IndexOf(first) + 1; index < items.Count(); ++index)
-        if (IsSameItem(items.At(index)->Identity(), object)) changed.push_back(items.At(index));
-    return changed;
-}
-
 bool IsRunningList(IUnknown* object) {
     eZState state = eZS_Closed;
     return QueryFor<IZPlaylist>(object) && SUCCEEDED(QueryFor<IZObject>(object)->ObjectStateGet(&state)) &&
            state > eZS_Stopped;
-}
-
-// The film stands meanwhile: news play, or a break by the clock.
-bool TakesNoTime(const Item& owner, const Item& playing) {
-    return playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
 }
 
 // The background doesn't wait for a handler that doesn't return from the step.
@@ -280,34 +262,8 @@ void CCoZPlaylist::ObjectCloseBody(bool pluginsLeave) {
 
 // ---- IZFile ----
 
-// What is to interrupt a film or to follow at the end leaves the list's own items alone, also when it comes just as the
-// list has ended.
 HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) {
-    return ComCall([&] {
-        const ChangeType change = ReadChangeType(params);
-        const Item first = list_.play.FindOnAir();
-        if (first && change == ChangeType::Break) {
-            const bool fadesOut = !list_.IsPlaying() && HasReceiver() && !NestedList::HasEndedOnAir(list_);
-            return fadesOut && GetInternalReceiver() > 0 ? E_ABORT : first->FileNameSet(path, params);
-        }
-        if (first && IsQueued(change)) return QueueBehind({nullptr, path, params});
-        return list_.editor.PlaylistAdd({nullptr, path, params}, nullptr, nullptr, true);
-    });
-}
-
-// In a nested list it takes the place of the last one that was queued so, if that is still to come.
-HRESULT CCoZPlaylist::QueueBehind(const ItemOrder& order) {
-    Item queued, before;
-    const HRESULT hr = list_.editor.PlaylistAdd(order, nullptr, &queued);
-    if (FAILED(hr) || !queued || !NestedList::Around(list_)) return hr;
-    {
-        ListHold hold(list_.locks, LockMode::Read, "QueueBehind");
-        const int32_t last = queued_.exchange(queued->Record()->Number());
-        for (int32_t index = list_.items.IndexOf(list_.items.Current()) + 1; index < list_.items.Count(); ++index)
-            if (list_.items.At(index)->Record()->Number() == last) before = list_.items.At(index);
-    }
-    if (before) list_.editor.PlaylistRemove(before.Get());
-    return hr;
+    return ComCall([&] { return list_.editor.FileNameSet({nullptr, path, params}); });
 }
 
 HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
@@ -323,8 +279,7 @@ std::string CCoZPlaylist::FilmName_I() {
 }
 
 HRESULT CCoZPlaylist::FilePlayStart() {
-    list_.history.Note(History::Started);
-    return ComCall([&] { return list_.play.SetPlayState_I(-1); });
+    return ComCall([&] { return list_.play.Start(); });
 }
 
 HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
@@ -358,58 +313,14 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
 }
 
 HRESULT CCoZPlaylist::FilePosSet(double position, double) {
-    return ComCall([&] {
-        const StandBy::Move move(list_.standBy);
-        const HRESULT opened =
-            position < 0 ? list_.position.OpenBeginning() : list_.position.OpenTarget(nullptr, -1, position);
-        if (FAILED(opened)) return opened;
-        ApiHold api(list_.locks, "FilePosSet");
-        if (!api) return Z_E_LOCK_GIVEN_UP;
-        // A list around this one sends it there before its turn.
-        const auto reason = GetInternalReceiver() > 0 ? ListPosition::Reason::Rewind : ListPosition::Reason::Position;
-        HRESULT hr = position < 0 ? list_.play.GoToBeginning(reason) : list_.position.PlaylistPosSet(-1, position);
-        TimedStopSet_I(0);
-        if (ListState() < eZS_Paused && ReadOption(Tree(), list_options::kMixerItem)) FilePlayStart();
-        return hr;
-    });
+    return ComCall([&] { return list_.position.FilePosSet(position); });
 }
 
 HRESULT CCoZPlaylist::FilePosGet(double* position) {
-    return ComCall([&] {
-        const HRESULT hr = list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, position);
-        if (const auto place = list_.next.CommandPlace(); place && position) *position = ToSeconds(*place);
-        return hr;
-    });
+    return ComCall([&] { return list_.position.FilePosGet(position); });
 }
 
-HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) {
-    list_.position.LearnLengthsToMarks(in, out);
-    ApiHold api(list_.locks, "FileInOutSet");
-    if (!api) return Z_E_LOCK_GIVEN_UP;
-    const bool beginsEarlier = in < ReadOption(Tree(), list_options::kIn) && list_.play.StandsAtBeginning();
-    WriteOption(Tree(), list_options::kIn, in);
-    WriteOption(Tree(), list_options::kOut, out);
-    {
-        ListHold hold(list_.locks, LockMode::Write, "FileInOutSet");
-        if (hold) list_.items.ListChanged(nullptr, false);    // the start times behind the in point
-    }
-    if (rate_ < 0) list_.items.SetForward(false);    // what is prepared may begin at the out point
-    const bool isPlaying = list_.IsPlaying();
-    const bool isKnown = in > 0 && (isPlaying || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
-    double time = 0;
-    const bool hasPlace = FilePosGet(&time) == S_OK, isBefore = hasPlace && isKnown && time < in;
-    // A list that runs forwards ends there with its next frame.
-    const bool isSentBack = rate_ < 0 || ListState() == eZS_Paused;
-    const bool isBehind = hasPlace && isSentBack && list_.items.IsBehindOut(ToRefTime(time) - list_.items.LoopTime());
-    const bool waits = list_.play.Waits();
-    if ((isBefore || isBehind) && isPlaying)
-        list_.position.PlaylistPosSet(-1, isBefore ? in : list_.items.OutPoint());
-    else if (isBefore || isBehind || beginsEarlier)
-        list_.play.GoToBeginning();    // which is elsewhere when it turns round
-    if (waits) list_.play.WaitOnward();
-    if (list_.items.Current()) list_.next.SettleNext(nullptr);
-    return S_OK;
-}
+HRESULT CCoZPlaylist::FileInOutSet_I(double in, double out) { return list_.position.SetMarks(in, out); }
 
 HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
     return ComCall([&] {
@@ -422,63 +333,7 @@ HRESULT CCoZPlaylist::FileInOutGet(double* in, double* out, double* duration) {
 
 HRESULT CCoZPlaylist::FileRateSet(double rate) {
     if (!IsPlaybackRate(rate)) return E_INVALIDARG;
-    if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
-    return ComCall([&] {
-        ApiHold api(list_.locks, "FileRateSet");
-        if (!api) return Z_E_LOCK_GIVEN_UP;
-        const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
-        const bool turns = std::signbit(next) != std::signbit(rate_.load());
-        if (const std::optional<double> ahead = turns ? TurnSteps() : std::nullopt)
-            list_.locks.WhenFree([this, place = *ahead] { list_.position.PlaylistPosSet(-1, place); });
-        const double before = rate_.exchange(next);
-        if (turns) {
-            list_.items.SetForward(next > 0);
-            list_.play.RewindOtherWay();
-        }
-        const Item current = list_.items.Current();
-        if (current) PassRate(current);
-        if (const Item playing = ActiveForm(current); playing != current) {
-            PassRate(playing);
-            // The item waits with a frame from the other side of its break.
-            if (turns) list_.position.GoBehindBreak(current);
-        }
-        // A nested list goes to the film of that time by itself, and begins it at one end or the other.
-        const Item awaited = list_.play.FindAwaited();
-        if (awaited && awaited != current && NestedList(awaited)) PassRate(awaited);
-        if (turns && awaited && awaited == current) awaited->TurnNews(list_.Rate());
-        if (turns) list_.play.GoBackFromEnd();
-        // What was opened at high speed waits with a picture that stands for many.
-        const bool wasFast = std::abs(before) > 1 && ListState() > eZS_Closed;
-        if (turns || wasFast) list_.locks.WhenFree([this] { list_.breaks.Prepare(true); });
-        if (const Item waiting = list_.items.Next(); waiting && !turns && wasFast) {
-            waiting->Record()->cue.MarkStale();
-            list_.starter.InitNext(waiting);
-        }
-        if (!turns || !current || !ReadOption(Tree(), list_options::kInitNextOnReverse, "object")) return S_OK;
-
-        const Item replaced = list_.items.Next();
-        Item following = list_.next.FindCued(current);
-        if (following == current) following = nullptr;
-        list_.items.SetNext(following);
-        list_.play.ForgetPendingNext();
-        if (following != replaced) list_.starter.InitNext(following);
-        if (replaced) replaced->Record()->cue.MarkStale();
-        list_.closer.KeepOpen(replaced);
-        return S_OK;
-    });
-}
-
-// What takes no time in the list can't be sent to a picture.
-std::optional<double> CCoZPlaylist::TurnSteps() {
-    const Item owner = WithoutCommand(list_.items.Current()), playing = ActiveForm(owner);
-    double position = 0;
-    list_.position.PlaylistPosGet(nullptr, nullptr, nullptr, &position);
-    const double own = playing ? NestedList::SourceOf(playing)->Range().inputRate : 0;    // a nested list converts it
-    const double picture = ToSeconds(FpsToFrameDuration(own > 0 ? own : TimecodeRate(), 40 * kMillisecond));
-    const double rate = playing ? playing->RateIn(list_.Rate()) : rate_.load();
-    const std::optional<double> ahead = TurnSteps_I(position, std::copysign(picture, rate));
-    const bool hasPlace = playing && !TakesNoTime(owner, playing) && !playing->NeedsItemTime();
-    return hasPlace ? ahead : std::nullopt;
+    return ComCall([&] { return list_.speed.Set(rate); });
 }
 
 std::optional<int64_t> CCoZPlaylist::PlaceOf(IUnknown* source, int64_t frameTime) {
@@ -486,11 +341,6 @@ std::optional<int64_t> CCoZPlaylist::PlaceOf(IUnknown* source, int64_t frameTime
     const Item current = hold ? WithoutCommand(list_.items.Current()) : Item();
     if (!current) return std::nullopt;
     return current->ItemTimeWithBreaks(frameTime, false) + list_.items.LoopTime();
-}
-
-void CCoZPlaylist::PassRate(const Item& item) {
-    const bool turns = item->FollowRate(list_.Rate());
-    if (turns && list_.IsPlaying()) ++item->Record()->seeks;    // an end belongs to the direction in which it came
 }
 
 // Of a stopped list that of the film to come: what comes in is the background.
@@ -502,7 +352,7 @@ double CCoZPlaylist::TimecodeRate() {
 
 HRESULT CCoZPlaylist::FileRateGet(double* rate) {
     if (!rate) return E_POINTER;
-    *rate = rate_;
+    *rate = PlaybackRate();
     return S_OK;
 }
 
@@ -523,43 +373,11 @@ HRESULT CCoZPlaylist::FileFrameGet(double position, double preroll, IZFrame** fr
 // ---- From the items ----
 
 HRESULT CCoZPlaylist::ItemChanged_I(IUnknown* item) {
-    return ComCall([&] {
-        if (const Item task = CCoZItem::Of(item)) list_.scheduler.MoveTask(task.Get(), ScheduledStarts::OfTask(task));
-        bool isNew = false;    // another film, which takes the others elsewhere once its length is known
-        {
-            ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
-            if (!hold) return Z_E_LOCK_GIVEN_UP;
-            for (const Item& changed : FindChanged(list_.items, item)) {
-                list_.items.ListChanged(changed, true);
-                if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
-                const bool isFilm = !changed->IsPlaylistItem() && !changed->IsCommand();
-                isNew |= isFilm && changed->LacksLength();
-            }
-        }
-        if (isNew && ReadOption(Tree(), list_options::kCheckAtAdd, "object")) list_.lengths.LearnLengths();
-        if (list_.WaitsForItsTurn()) PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
-        list_.play.EndVainWait();
-        list_.breaks.Prepare();
-        NotifyContainer_I();
-        return S_OK;
-    });
+    return ComCall([&] { return list_.calls.FollowChange(item); });
 }
 
 HRESULT CCoZPlaylist::ItemSkipped_I(IUnknown* item) {
-    return ComCall([&] {
-        // First: a list around this one that waits for the item hears of it once this one has left that.
-        ApiHold api(list_.locks, "ItemSkipped_I");
-        if (HRESULT hr = ItemChanged_I(item); FAILED(hr)) return hr;
-        if (!api) return HRESULT(Z_E_LOCK_GIVEN_UP);
-        list_.play.ReviewBeginning();
-        const Item current = WithoutCommand(list_.items.Current());
-        if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_)) {
-            list_.position.PlaylistPosSet_I(current->Identity(), 0);    // it isn't on air, as the lists around it
-            NotifyContainer_I();    // only now no start time counts from it any more
-        }
-        if (list_.items.Current()) list_.next.SettleNext(nullptr);
-        return S_OK;
-    });
+    return ComCall([&] { return list_.calls.FollowSkip(item); });
 }
 
 void CCoZPlaylist::NotifyContainer_I() {
@@ -584,11 +402,7 @@ void CCoZPlaylist::MoveContainer(std::function<void(IZContainer_I&)> call) {
 HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double preroll) {
     return ComCall([&] {
         const StandBy::Move move(list_.standBy);
-        const double time = position == 0 ? list_.position.FirstPicture() : position;
-        if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
-        NestedList::OwnPlace place(list_);
-        if (HRESULT hr = list_.position.PlaylistPosSet_I(item, time); FAILED(hr)) return hr;
-        place.Keep();
+        if (HRESULT hr = list_.calls.SendTo(item, position); FAILED(hr)) return hr;
         MoveContainer([this, preroll](IZContainer_I& container) { container.ItemPosSet_I(Identity(), -1, preroll); });
         return S_OK;
     });
@@ -596,17 +410,7 @@ HRESULT CCoZPlaylist::ItemPosSet_I(IUnknown* item, double position, double prero
 
 HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
     return ComCall([&] {
-        ApiHold api(list_.locks, "ItemRateChanged_I");
-        if (!api) return Z_E_LOCK_GIVEN_UP;
-        const Item current = list_.items.Current();
-        if (current && IsSameObject(current->Identity(), item)) PassRate(current);
-        if (const Item next = list_.items.Next(); next && IsSameObject(next->Identity(), item))
-            list_.starter.InitNext(next);    // it may begin at its other end now
-        {
-            ListHold hold(list_.locks, LockMode::Write, "ItemRateChanged_I");    // for the start times behind it
-            for (const Item& changed : FindChanged(list_.items, item)) list_.items.ListChanged(changed, false);
-        }
-        list_.play.EndVainWait();
+        if (HRESULT hr = list_.speed.FollowItem(item); FAILED(hr)) return hr;
         CallContainer([this, rate](IZContainer_I& container) { container.ItemRateChanged_I(Identity(), rate); });
         return S_OK;
     });
@@ -615,55 +419,14 @@ HRESULT CCoZPlaylist::ItemRateChanged_I(IUnknown* item, double rate) {
 HRESULT CCoZPlaylist::ItemPlay_I(IUnknown* item, bool byClock) {
     return ComCall([&] {
         const StandBy::Move move(list_.standBy);
-        const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
-        const double time = isItem ? 0 : -1;
-        if (HRESULT hr = list_.position.OpenTarget(item, -1, time, ListPosition::Reason::Start); FAILED(hr)) return hr;
-        NestedList::OwnPlace place(list_);
-        ApiHold api(list_.locks, "ItemPlay_I");
-        if (!api) return Z_E_LOCK_GIVEN_UP;
-        if (list_.items.Count() == 0) return Z_E_INDEX;    // closed meanwhile
-        if (byClock && list_.items.PassesOver(item, false)) return S_OK;
-        const Item current = list_.items.Current();
-        const bool isSame =
-            current && (isItem ? IsSameObject(current->Identity(), item) : IsSameItem(current->Identity(), item));
-        // The list waits behind it for another one's start time: then it plays once more.
-        const bool isOver = isSame && list_.play.FindAwaited() && list_.play.StandsBehind(current);
-        if (isOver && !isItem) ++current->Record()->seeks;
-        const bool isCurrent = isSame && !isOver && (isItem || !current->IsInBreak());
-        const Item awaited = isCurrent ? Item() : list_.items.FindListItem(item);
-        const bool endsWait = list_.play.HasAwaited(awaited);
-        const History::Moment before = History::Now();
-        if (HRESULT hr = isCurrent ? S_OK : list_.position.PlaylistPosSet_I(item, time, ListPosition::Reason::Start);
-            FAILED(hr))
-            return hr;
-        list_.play.ForgetMissed();
-        // A new list that plays backwards would begin with its last item.
-        if (isCurrent && !byClock && list_.play.HasNeverPlayed()) list_.play.ForgetEnd();
-        if (isCurrent && !byClock) list_.play.EndWaitFor(current);
-        if (byClock && isCurrent) list_.play.AwaitStart(nullptr);             // or its own start time would be used up
-        const bool isHalted = list_.history.Has(History::Ordered, before);    // by a command at its very start
-        using enum PlayControl::Cause;
-        const HRESULT hr = isHalted ? S_OK : list_.play.SetPlayState_I(-1, byClock ? StartTime : Client);
-        if (FAILED(hr)) return hr;
-        place.Keep();
-        if (endsWait && !byClock) list_.play.MarkBegun(awaited);
+        if (HRESULT hr = list_.calls.Play(item, byClock); hr != S_OK) return FAILED(hr) ? hr : S_OK;
         MoveContainer([this, byClock](IZContainer_I& container) { container.ItemPlay_I(Identity(), byClock); });
         return S_OK;
     });
 }
 
 HRESULT CCoZPlaylist::NewsSet_I(IUnknown* item, const char16_t* path, const char16_t* params) {
-    return ComCall([&] {
-        const Item given = CCoZItem::Of(item);
-        const std::optional<Item> coming = list_.next.FindComingBehind(given);
-        const bool wasOnAir = given == WithoutCommand(list_.items.Current()) || given == list_.play.FindOnAir();
-        if (!coming && (!wasOnAir || !NestedList::HasEndedOnAir(list_))) return S_FALSE;
-        const Item following = coming ? *coming : NestedList::FindFilmBehind(list_);
-        if (!following) return E_ABORT;
-        if (following != given) return following->FileNameSet(path, params);
-        given->MarkLeft();    // they are for its next turn
-        return S_FALSE;
-    });
+    return ComCall([&] { return list_.calls.GiveNews(item, path, params); });
 }
 
 HRESULT CCoZPlaylist::ContainerGet_I(IZContainer_I** outer) {
@@ -796,7 +559,7 @@ CCoZPlaylist::ListEnd CCoZPlaylist::CheckEnd(IUnknown* source, bool runsOn, Z_TI
         if (playing->GetItemInOut(time, stood) && begins)
             return playing->IsLiveItem() ? ListEnd::Item : ListEnd::Stream;
     }
-    const int64_t in = rate_ < 0 ? list_.items.InPoint() : 0;
+    const int64_t in = PlaybackRate() < 0 ? list_.items.InPoint() : 0;
     if (!begins || (list_.items.OutPoint() <= 0 && in <= 0) || TakesNoTime(owner, playing)) return ListEnd::None;
     const int64_t start = Passage::WholeFrame(*time).rtStartTime,
                   position = std::max(owner->ItemTimeWithBreaks(start, false), owner->ListOffset());
@@ -967,7 +730,7 @@ void CCoZPlaylist::FilmOpened_I(IUnknown* source) {
 HRESULT CCoZPlaylist::FilmEnds_I(IUnknown* source, int32_t repeats) {
     const Item playing = list_.GetPlayingItem();
     if (!IsCurrentItem(playing, source)) return S_FALSE;
-    if (playing->Breaks().HasBreakAtEnd(rate_ > 0)) return S_OK;
+    if (playing->Breaks().HasBreakAtEnd(PlaybackRate() > 0)) return S_OK;
     if (repeats) playing->Breaks().Rewind();
     return S_FALSE;
 }

@@ -132,7 +132,7 @@ public:
     PlaylistParts& List() override { return list_; }
     eZState GetState() override { return IZObjectImpl::GetState(); }
     std::string ObjectName() override { return IZObjectImpl::ObjectName(); }
-    double PlaybackRate() override { return rate_; }
+    double PlaybackRate() override { return list_.speed.Rate(); }
     HRESULT FireEvent(std::string_view channel, std::string_view event, std::string_view param, IUnknown* object,
                       bool sync) override {
         return IZObjectImpl::FireEvent(channel, event, param, object, sync);
@@ -208,8 +208,6 @@ private:
     // Only after a timed pause, which a client may have ended otherwise at this moment.
     void SetState(eZState state) override { ChangeState(eZS_Paused, state); }
 
-    void PassRate(const ItemList::Item& item);
-    std::optional<double> TurnSteps();
     std::optional<int64_t> PlaceOf(IUnknown* source, int64_t frameTime) override;
     double TimecodeRate() override;
     HRESULT FileInOutSet_I(double in, double out) override;
@@ -228,7 +226,6 @@ private:
     HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem,
                       ListContent* replacing);
     void ApplyScaleType();
-    HRESULT QueueBehind(const ItemOrder& order);
     HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
 
     PlaylistParts list_{*this, ObjectLock()};
@@ -236,8 +233,6 @@ private:
     Lock containerLock_;                                 // for changes of container_
     int holdingItems_ GUARDED_BY(containerLock_) = 0;    // the container's items that play this list
     std::atomic<bool> wasOffered_{false};                // to other lists, before it became one of them
-    std::atomic<int32_t> queued_{0};                     // the last entry that QueueBehind has added
-    std::atomic<double> rate_{1.0};
     Bound<bool> eventSync_;
 
     CAutoObj<IUnknown> fading_;        // the last film's object, while it plays on in the transition out of this list

@@ -19,7 +19,7 @@ namespace nolvaret {
 namespace {
 
 constexpr std::chrono::milliseconds kInterval{100};
-constexpr int kLooks = 2, kLooksAtEnd = 3;    // before a step: an end may just be on its way
+constexpr std::chrono::milliseconds kStepIsLate{100}, kEndIsLate{200};    // one may just be on its way
 constexpr int kTries = 2;
 constexpr int kShortestGap = 5;    // ms: a feed that keeps up gives its next picture sooner
 
@@ -47,7 +47,7 @@ bool LosesPlace(const ItemList::Item& lost) {
 }    // namespace
 
 HRESULT Conductor::Tell(Fact fact, IUnknown* source, Step step) {
-    if (list_.locks.IsInStep() || conducting == this) return step();
+    if (list_.locks.IsInStep() || conducting == this) return step ? step() : GoOn(LosesPlace(list_.GetPlayingItem()));
     const std::shared_ptr<Shared> shared = shared_;
     const std::shared_ptr<Entry> entry = Put(fact, source, std::move(step));
     Hold hold(shared->lock);
@@ -97,18 +97,18 @@ HRESULT Conductor::Take(const Entry& entry) {
     };
     // Never inside a step: clients go on calling.
     const ItemList::Item lost = entry.fact == Fact::Silence && !isOver() ? list_.GetPlayingItem() : ItemList::Item();
-    if (lost) losesPlace_ = LosesPlace(lost);
+    const bool losesPlace = lost && LosesPlace(lost);    // before it is opened
     const bool returns = lost && MayComeBack(lost) && list_.standBy.OpenAgain(lost, isOver);
     // A pause that comes just then holds the picture on air until the next one is there. It doesn't end by silence.
     const bool isAtEnd =
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
     if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
     if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
-    if (!entry.stretch.IsOver()) return entry.step();
+    if (!entry.stretch.IsOver()) return entry.step ? entry.step() : GoOn(losesPlace);
     // A sender that this has waited for is back where it was. The looks would find that only later.
     const ItemList::Item back = isAtEnd && list_.IsPlaying() ? list_.GetPlayingItem() : ItemList::Item();
     if (back && back->PlaysOtherObject() && back->Phase() == ePP_Running && !list_.switcher.IsOnAir(back))
-        TellOnly(Fact::Silence, back->InnerObject().Get(), [this] { return GoOn(); });
+        TellOnly(Fact::Silence, back->InnerObject().Get());
     return E_ABORT;
 }
 
@@ -181,23 +181,22 @@ void Conductor::Look() {
         isBusy |= shared_->runs;
     }
     if (!isBusy) {
-        CountQuietLooks(playing);
+        const Lull lull = LookForLull(playing);
         BridgeSilence(playing);
-        StartBreaksInSilence(playing);
+        if (lull.isQuiet) StartBreaksInSilence(playing);
         isBusy = IsMovingInside(playing);
+        if (!isBusy && lull.Stands()) LeaveLostSource(playing, lull);
     }
-    if (!isBusy) {
-        LeaveLostSource(playing);
-        LeaveSkippedList(playing);
-    }
+    if (!isBusy) LeaveSkippedList(playing);
     if (isBusy || CanGiveFrames(list_.switcher, playing)) {
-        silent_ = {};
+        stuck_ = {};
         return;
     }
-    const Stretch now(playing);
-    looks_ = std::exchange(silent_, now) == now ? looks_ + 1 : 1;
-    if (looks_ >= (playing->Phase() == ePP_Ended ? kLooksAtEnd : kLooks))
-        TellOnly(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
+    const Stretch stretch(playing);
+    const auto now = Lull::Clock::now();
+    if (stuck_.stretch != stretch) stuck_ = {stretch, now};
+    if (now - stuck_.since >= (playing->Phase() == ePP_Ended ? kEndIsLate : kStepIsLate))
+        TellOnly(Fact::Silence, playing->InnerObject().Get());
 }
 
 bool Conductor::ShowsBackground() { return list_.owner.ListState() == eZS_Stopped && list_.items.Background(); }
@@ -207,7 +206,7 @@ bool Conductor::ShowsBackground() { return list_.owner.ListState() == eZS_Stoppe
 void Conductor::LookAtBackground() {
     const ItemList::Item background = list_.items.Background();
     if (!background) return;
-    CountQuietLooks(background);
+    LookForLull(background);
     BridgeSilence(background);
     const auto isShown = [&] { return ShowsBackground() && list_.items.Background() == background; };
     const auto isLost = [&, &output = list_.owner.Output()] {
@@ -237,20 +236,20 @@ void Conductor::Reconnect(const ItemList::Item& item, const std::function<bool()
         list_.switcher.Reconnect(item);
 }
 
-void Conductor::CountQuietLooks(const ItemList::Item& playing) {
-    const bool hasMoved = std::exchange(pictures_, list_.owner.Output().Pictures()) != pictures_;
-    const bool isQuiet = !hasMoved && IsQuiet(playing);
-    quietLooks_ = isQuiet ? quietLooks_ + 1 : 0;
-    // A decoder that is given up brings its last pictures late: they don't say that the feed is back.
-    movingLooks_ = isQuiet ? 0 : movingLooks_ + 1;
-    if (movingLooks_ > kLooksAtEnd || feed_ != playing.Get())
-        lostLooks_ = 0;
-    else if (isQuiet)
-        ++lostLooks_;
-    feed_ = playing.Get();
+Lull Conductor::LookForLull(const ItemList::Item& playing) {
+    const uint64_t pictures = list_.owner.Output().Pictures();
+    const bool isQuiet = IsQuiet(playing);
+    Hold hold(lullLock_);
+    lull_.Look(Lull::Clock::now(), playing.Get(), pictures, isQuiet);
+    return lull_;
 }
 
-bool Conductor::IsSilent() const { return quietLooks_ >= kLooks; }
+bool Conductor::IsSilent() const { return LastLull().Stands(); }
+
+Lull Conductor::LastLull() const {
+    Hold hold(lullLock_);
+    return lull_;
+}
 
 bool Conductor::IsQuiet(const ItemList::Item& shown) {
     const eZState state = list_.owner.ListState();    // behind an end a pause has its own pictures
@@ -289,7 +288,7 @@ bool Conductor::AwaitGap(const ItemList::Item& playing) {
 
 // Behind news an item may have to be called again, and has no frame yet before which its breaks could come.
 void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
-    if (quietLooks_ == 0 || list_.owner.ListState() != eZS_Running || playing != list_.items.Current()) return;
+    if (list_.owner.ListState() != eZS_Running || playing != list_.items.Current()) return;
     if ((playing->IsInterrupted() && !playing->AwaitsFilm()) || !list_.breaks.FindDue(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     TellOnly(Fact::BreakDue, source.Get(), [this, source] {
@@ -302,17 +301,17 @@ void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
 // its reads has, the list goes on without it, if it has something else to play. Else a feed connects anew as long as it
 // may, and a film waits for its disk. A feed that has a range ends on time, and so do news that a client ends. Of one
 // that fell silent while something else interrupted it, its reader knows the time.
-void Conductor::LeaveLostSource(const ItemList::Item& playing) {
+void Conductor::LeaveLostSource(const ItemList::Item& playing, const Lull& lull) {
     const int64_t stood = list_.owner.Output().CountStood();
-    if (quietLooks_ < kLooks || list_.owner.ListState() != eZS_Running) return;
+    if (list_.owner.ListState() != eZS_Running) return;
     const bool isOver = playing->IsOverAfter(stood);
     if (!isOver && !list_.outlook.HasSubstitute(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     const ItemList::Item feed = NestedList::SourceOf(playing);
     const bool isFilm = !Outlook::IsRemote(playing);    // whose reader tells when it is lost
-    const bool hasStood = lostLooks_ * kInterval >= LimitOf(feed->InnerObject().Get(), target_options::kReadUrlWait);
+    const bool hasStood = lull.LostFor() >= LimitOf(feed->InnerObject().Get(), target_options::kReadUrlWait);
     if (!isOver && !isFilm && !hasStood && !Outlook::IsSilentTooLong(feed)) return;
-    TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = pictures_] {
+    TellOnly(Fact::End, source.Get(), [this, playing, source, pictures = lull.pictures] {
         const bool isBack = list_.owner.Output().Pictures() != pictures || !IsQuiet(playing);
         if (isBack) return E_ABORT;
         if (playing->GoesOnBehindItsEnd(true)) return S_OK;    // what this interrupts comes first
@@ -334,11 +333,11 @@ void Conductor::EndSilence() {
     if (list_.owner.ListState() != eZS_Running || ListLocks::IsInAnyStep()) return;
     const ItemList::Item playing = list_.GetPlayingItem();
     if (!playing || playing->IsCommand() || list_.switcher.IsOnAir(playing)) return;
-    Tell(Fact::Silence, playing->InnerObject().Get(), [this] { return GoOn(); });
+    Tell(Fact::Silence, playing->InnerObject().Get());
 }
 
 // Brings back what is on air, or goes on without it. S_FALSE: frames come.
-HRESULT Conductor::GoOn() {
+HRESULT Conductor::GoOn(bool losesPlace) {
     ApiHold api(list_.locks, "Conductor");
     const ItemList::Item playing = list_.GetPlayingItem();
     if (!api || !playing || !list_.IsPlaying() || list_.owner.Output().IsStopping() ||
@@ -346,7 +345,7 @@ HRESULT Conductor::GoOn() {
         return S_FALSE;
     if (playing->IsCommand()) return list_.play.SetPlayState_I(-1);
     const ComPtr<IUnknown> source = playing->InnerObject();
-    if (BringBack(playing)) return S_OK;
+    if (BringBack(playing, losesPlace)) return S_OK;
     // A step has put it on air while it was still being opened.
     const ItemOpening::State opening = playing->Record()->opening.Get();
     if (opening.EndedInVain() && !list_.owner.Output().HasPictureOf(source.Get()))
@@ -360,24 +359,24 @@ HRESULT Conductor::GoOn() {
 
 // Twice in a stretch: a close has two parts, and the first time may fall between them.
 bool Conductor::MayComeBack(const ItemList::Item& playing) {
-    if (Stretch(playing) != broughtBack_) tries_ = 0;
+    if (Stretch(playing) != return_.stretch) return_.tries = 0;
     const Readiness readiness = list_.outlook.ReadinessOf(playing);
-    return tries_ < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() &&
+    return return_.tries < kTries && playing->Phase() != ePP_Ended && !list_.play.StandsAtEnd() &&
            readiness != Readiness::Nothing && readiness != Readiness::Missing && list_.starter.LeaveToOthers(playing);
 }
 
 // It has been opened before this step.
-bool Conductor::BringBack(const ItemList::Item& playing) {
+bool Conductor::BringBack(const ItemList::Item& playing, bool losesPlace) {
     if (!MayComeBack(playing) || list_.outlook.ReadinessOf(playing) != Readiness::Ready) return false;
-    ++tries_;
+    ++return_.tries;
     double position = ToSeconds(playing->Position());
     // A pause shows its picture again.
     if (list_.owner.ListState() == eZS_Running && list_.owner.Output().HasPictureOf(playing->InnerObject().Get()))
         position = Switcher::BehindLastPicture(playing, list_.owner.PlaybackRate()).value_or(position);
     list_.locks.HoldFrames();    // or some would go out before the position, and again behind it
     if (FAILED(playing->ItemFilePlayStart())) return false;
-    if (losesPlace_) playing->ReturnTo(position);
-    broughtBack_ = Stretch(playing);
+    if (losesPlace) playing->ReturnTo(position);
+    return_.stretch = Stretch(playing);
     return SUCCEEDED(list_.switcher.Reconnect(playing));
 }
 

@@ -11,6 +11,7 @@
 #include <optional>
 
 #include "platform/system/Lock.h"
+#include "playlist/Lull.h"
 #include "playlist/Stretch.h"
 
 namespace nolvaret {
@@ -31,13 +32,13 @@ public:
     explicit Conductor(PlaylistParts& list) : list_(list) {}
 
     enum class Fact { End, ListEnd, OutgoingEnd, BreakDue, News, PauseOver, Silence };
-    using Step = std::function<HRESULT()>;
+    using Step = std::function<HRESULT()>;    // empty: the conductor's own for a silence
 
     // Waits for the step and returns its answer. A thread that others wait for returns at once, and the step is taken
     // all the same: S_OK when the fact holds, E_ABORT when that isn't certain yet. Told twice it is one fact.
-    HRESULT Tell(Fact fact, IUnknown* source, Step step);
+    HRESULT Tell(Fact fact, IUnknown* source, Step step = {});
     // For a thread that has its own list to look after.
-    void TellOnly(Fact fact, IUnknown* source, Step step);
+    void TellOnly(Fact fact, IUnknown* source, Step step = {});
 
     void Watch();         // the list plays or will by itself, or its background is what others send
     void EndSilence();    // a client starts it: what is on air gives frames again, or the list has gone on without it
@@ -74,32 +75,34 @@ private:
     void LookAtBackground();
     void LookAtFeedOffAir();
     void Reconnect(const ComPtr<CCoZItem>& item, const std::function<bool()>& isShown);
-    HRESULT GoOn();
-    void CountQuietLooks(const ComPtr<CCoZItem>& playing);
+    HRESULT GoOn(bool losesPlace);
+    Lull LookForLull(const ComPtr<CCoZItem>& playing);
+    Lull LastLull() const;
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
     bool AwaitGap(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
-    void LeaveLostSource(const ComPtr<CCoZItem>& playing);
+    void LeaveLostSource(const ComPtr<CCoZItem>& playing, const Lull& lull);
     void LeaveSkippedList(const ComPtr<CCoZItem>& playing);
     bool MayComeBack(const ComPtr<CCoZItem>& playing);
-    bool BringBack(const ComPtr<CCoZItem>& playing);
+    bool BringBack(const ComPtr<CCoZItem>& playing, bool losesPlace);
 
     PlaylistParts& list_;
     const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
-    std::atomic<bool> watches_{false};
+    std::atomic<bool> watches_{false}, bridges_{false};    // a look is to come; a thread repeats the last picture
 
-    // What was silent when it was looked at last, and what has been brought back. Used by one look or step at a time.
-    Stretch silent_, broughtBack_;
-    int looks_ = 0, tries_ = 0;
-    bool losesPlace_ = false;
+    // By one look or step at a time.
+    struct Stuck {
+        Stretch stretch{};    // can't give frames
+        Lull::Time since{};
+    } stuck_;
+    struct Return {
+        Stretch stretch{};    // has been brought back
+        int tries = 0;
+    } return_;
 
-    uint64_t pictures_ = 0;             // at the last look
-    std::atomic<int> quietLooks_{0};    // in a row, without a new picture
-    int movingLooks_ = 0;               // and with one
-    const void* feed_ = nullptr;        // the item on air at the last look
-    int lostLooks_ = 0;                 // since it has really played
-    std::atomic<bool> bridges_{false};
+    mutable Lock lullLock_;
+    Lull lull_ GUARDED_BY(lullLock_);
 };
 
 }    // namespace nolvaret

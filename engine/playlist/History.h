@@ -25,6 +25,7 @@ public:
         Left,        // stopped, closed or sent elsewhere: what has begun ahead of its start time counts no more
         Asked,       // a client wants something else on air, or nothing
         Filled,      // it has got its first item
+        Replaced,    // others have taken the place of all its entries
         Played,      // or paused
         Ended,
         kEvents

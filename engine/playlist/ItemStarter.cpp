@@ -325,7 +325,7 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn, uint64_
         item->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(item));
         if (nested->IsPlaying()) return S_OK;    // a client has sent it where it is
     }
-    const uint64_t stops = nested->play.Stops();
+    const History::Moment begin = History::Now();
     HRESULT hr = [&] {
         if (!isTurn) return item->OpenList();
         const Entry entry(*this, item);
@@ -335,7 +335,7 @@ HRESULT ItemStarter::StartList(const Item& item, From from, bool isTurn, uint64_
     if (isTurn) item->FollowRate(list_.Rate());
     const bool mayWait = !ListLocks::IsInAnyStep();    // as in OpenFor
     if (SUCCEEDED(hr) && (isTurn ? item->Phase() != ePP_Running : mayWait && !nested->standBy.OpenFirst()))
-        hr = nested->play.Stops() != stops ? E_ABORT : E_FAIL;    // then nothing in it can play
+        hr = nested->history.Has(History::Stopped, begin) ? E_ABORT : E_FAIL;    // then nothing in it can play
     if (FAILED(hr) && from == From::Position) item->ForgetPosition();
     if (SUCCEEDED(hr) && item->GetItemPlayDuration() != duration) list_.lengths.TakeNewDuration(item);
     return hr;

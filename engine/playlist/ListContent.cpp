@@ -73,7 +73,7 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     isBackgroundOpen_ = SUCCEEDED(LookWithin(kShortWait, open).value_or(Z_E_TIMEOUT));
 }
 
-HRESULT ListContent::ReplaceList() { return list_.editor.ReplaceAll(items_, &taking_); }
+HRESULT ListContent::ReplaceList() { return list_.editor.ReplaceAll(items_, &replaced_); }
 
 HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     if (isBackgroundOpen_)
@@ -81,11 +81,11 @@ HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
     else if (background_)
         list_.background.Await(background_);
     int32_t insertAt = index ? *index : -1;
-    int32_t leftThere = taking_ ? ListEditor::kMany : 0;
+    int32_t leftThere = replaced_ ? ListEditor::kMany : 0;
     for (const ItemList::Item& item : items_) {
         int32_t added = insertAt;
         const HRESULT hr = leftThere > 0 ? list_.editor.SettleReplacing(item, &added)
-                                         : list_.editor.PlaylistAdd_I(item, &added, taking_);
+                                         : list_.editor.PlaylistAdd_I(item, &added, replaced_);
         if (FAILED(hr)) return hr;
         --leftThere;
         if (insertAt >= 0) insertAt = added + 1;    // a negative one counts from the end, which moves along

@@ -36,7 +36,7 @@ private:
     ItemList::Item background_;
     bool isBackgroundOpen_ = false;
     ItemLoading loading_;
-    int taking_ = 0;
+    History::Moment replaced_ = 0;    // all entries of the list, by these
 };
 
 }    // namespace nolvaret

@@ -6,12 +6,14 @@
 #include <vector>
 
 #include "exchange/SenderEnd.h"
+#include "fileobject/ChangeType.h"
 #include "fileobject/SavedPaths.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
 #include "framework/UsageRecords.h"
 #include "platform/system/CallToTheEnd.h"
 #include "playlist/ListOptions.h"
+#include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 #include "proptree/XmlReader.h"
 
@@ -42,6 +44,34 @@ struct ListEditor::Removed {
 
 // ---- Adding ----
 
+HRESULT ListEditor::FileNameSet(const ItemOrder& order) {
+    const ChangeType change = ReadChangeType(order.params);
+    const Item first = list_.play.FindOnAir();
+    if (first && change == ChangeType::Break) {
+        PlaylistOutput& output = list_.owner.Output();
+        const bool isNested = output.GetInternalReceiver() > 0,
+                   isOnAir = output.PackerReceiverGet_I(nullptr, nullptr) == S_OK;
+        const bool fadesOut = !list_.IsPlaying() && isOnAir && !NestedList::HasEndedOnAir(list_);
+        return fadesOut && isNested ? E_ABORT : first->FileNameSet(order.path, order.params);
+    }
+    return first && IsQueued(change) ? QueueBehind(order) : PlaylistAdd(order, nullptr, nullptr, true);
+}
+
+// In a nested list it takes the place of the last one that was queued so, if that is still to come.
+HRESULT ListEditor::QueueBehind(const ItemOrder& order) {
+    Item queued, before;
+    const HRESULT hr = PlaylistAdd(order, nullptr, &queued);
+    if (FAILED(hr) || !queued || !NestedList::Around(list_)) return hr;
+    {
+        ListHold hold(list_.locks, LockMode::Read, "QueueBehind");
+        const int32_t last = queued_.exchange(queued->Record()->Number());
+        for (int32_t index = list_.items.IndexOf(list_.items.Current()) + 1; index < list_.items.Count(); ++index)
+            if (list_.items.At(index)->Record()->Number() == last) before = list_.items.At(index);
+    }
+    if (before) PlaylistRemove(before.Get());
+    return hr;
+}
+
 HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* item, bool replaces) {
     ReportAdded("addfile", order);
     const bool probes = ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object");
@@ -62,8 +92,8 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     const bool wasBackwards = PlaysBackwards(made->InnerObject().Get()), isBackwards = list_.owner.PlaybackRate() < 0;
     if (wasBackwards || isBackwards) made->Record()->cue.MarkMoved();
     if (wasBackwards && !isBackwards) made->CueToStart(list_.Rate(), INT64_MAX);    // as the first item it begins there
-    int taking = 0;
-    if (hr = replaces ? ReplaceAll({made}, &taking) : S_OK; FAILED(hr)) return hr;
+    History::Moment replaced = 0;
+    if (hr = replaces ? ReplaceAll({made}, &replaced) : S_OK; FAILED(hr)) return hr;
     if (hr = replaces ? SettleReplacing(made, index) : PlaylistAdd_I(made, index); FAILED(hr)) return hr;
     if (item) *item = std::move(made);
     return S_OK;
@@ -83,15 +113,15 @@ HRESULT ListEditor::PlaylistCommandAdd(const char16_t* command, const char16_t* 
 // The index of a new item, and what its insertion leaves to do.
 struct ListEditor::Inserted {
     int32_t index;
-    int taking = 0;
+    History::Moment replaced = 0;
     eZState state = eZS_Closed;
     bool isThere = false;
     bool isNextAndClosed = false;
-    Item replaced{};    // was the next item
+    Item unneeded{};    // was the next item
 };
 
-HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index, int taking) {
-    Inserted inserted{index ? *index : -1, taking};
+HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index, History::Moment replaced) {
+    Inserted inserted{index ? *index : -1, replaced};
     const HRESULT hr = CallToTheEnd([&] { return InsertItem(item, &inserted); });
     if (FAILED(hr)) return hr;
     if (index) *index = inserted.index;
@@ -102,7 +132,7 @@ HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
     list_.play.ReviewBeginning();
     if (inserted.isNextAndClosed || list_.closer.KeepsItemsOpen()) list_.starter.InitNext(item);
-    for (const Item& unneeded : {item, inserted.replaced}) list_.closer.Deactivate(unneeded);
+    for (const Item& unneeded : {item, inserted.unneeded}) list_.closer.Deactivate(unneeded);
     list_.breaks.Prepare();
     list_.play.EndVainWait();    // an automatic item may follow this one now
     UpdateCountStatistic();
@@ -115,7 +145,7 @@ HRESULT ListEditor::InsertItem(const Item& item, Inserted* inserted) {
     item->FileStateGet(&inserted->state, nullptr);
     ApiHold api(list_.locks, "PlaylistAdd_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    if (inserted->taking && inserted->taking != takings_) return E_ABORT;
+    if (inserted->replaced && list_.history.Has(History::Replaced, inserted->replaced)) return E_ABORT;
     ListHold hold(list_.locks, LockMode::Write, "PlaylistAdd_I");
     InsertEntry(item, inserted);
     TakeSlot(item, inserted);
@@ -140,16 +170,16 @@ void ListEditor::TakeSlot(const Item& item, Inserted* inserted) {
     const Item next = list_.items.Next();
     const bool nothingFollows = !next || next == current;    // what is there can't be opened, or is a command
     if (!current || (list_.next.FindCued(current) != item && !(nothingFollows && list_.items.IsToPlay(item)))) return;
-    inserted->replaced = next;
+    inserted->unneeded = next;
     // An opening alone brings no frames of another object.
     inserted->isNextAndClosed = inserted->state <= (item->PlaysOtherObject() ? eZS_Stopped : eZS_Closed);
     list_.items.SetNext(item);
 }
 
-HRESULT ListEditor::ReplaceAll(const std::vector<Item>& items, int* taking) {
+HRESULT ListEditor::ReplaceAll(const std::vector<Item>& items, History::Moment* replaced) {
     ApiHold api(list_.locks, "ReplaceAll");
     if (!api) return Z_E_LOCK_GIVEN_UP;
-    *taking = ++takings_;
+    *replaced = list_.history.Note(History::Replaced);
     const int32_t last = list_.items.Count() - 1;
     if (last >= 0) RemoveRange({0, last}, "[0.." + std::to_string(last) + "]", true);
     const size_t count = std::min<size_t>(items.size(), kMany);
@@ -445,6 +475,7 @@ void ListEditor::PlaylistClose(bool keepItems, bool pluginsLeave) {
     std::vector<Item> items = list_.items.Items();
     items.push_back(background);
     if (list_.items.IndexOf(current) < 0) items.push_back(current);
+    list_.play.ForgetPendingNext();
     if (list_.owner.ListState() > eZS_Closed) list_.owner.SetListState(eZS_Closed);    // nothing moves it on now
     list_.play.AwaitStart(nullptr);
     if (!keepItems) list_.history.Note(History::Left);

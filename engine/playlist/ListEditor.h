@@ -1,7 +1,9 @@
 // Changes the list, also while it plays.
 #pragma once
+#include <atomic>
 #include <functional>
 
+#include "playlist/History.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
@@ -17,17 +19,20 @@ public:
     // index: where to insert, see ItemList::IndexToPosition, and where it came to stand. May be null. A saved list adds
     // all its items; the last one is handed out. `replaces`: what was there goes as soon as the new items are made.
     HRESULT PlaylistAdd(const ItemOrder& order, int32_t* index, ItemList::Item* item, bool replaces = false);
+    // As in IZFile. What is to interrupt a film or to follow at the end leaves the list's own items alone, also when it
+    // comes just as the list has ended. Else it takes the place of them all.
+    HRESULT FileNameSet(const ItemOrder& order);
     HRESULT PlaylistCommandAdd(const char16_t* command, const char16_t* param, IUnknown* target, int32_t* index,
                                ItemList::Item* item);
-    // `taking`: from ReplaceAll. E_ABORT: somebody else has taken the place of everything since.
-    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, int taking = 0);
+    // `replaced`: from ReplaceAll. E_ABORT: another client has replaced everything since.
+    HRESULT PlaylistAdd_I(const ItemList::Item& item, int32_t* index, History::Moment replaced = 0);
 
     HRESULT PlaylistRemove(IZItem* item);
     HRESULT PlaylistRemoveByIndex(int32_t index, int32_t extraCount);
     static constexpr int32_t kMany = 500;    // entries come or go in one step, since frames may wait for it
     // So many of these items take the place of all entries, in one step: nobody finds the list empty. It ends with one
     // "EOL". The others are to be added then.
-    HRESULT ReplaceAll(const std::vector<ItemList::Item>& items, int* taking);
+    HRESULT ReplaceAll(const std::vector<ItemList::Item>& items, History::Moment* replaced);
     // Before that, for each of those that are there: prepares what plays first and next.
     HRESULT SettleReplacing(const ItemList::Item& item, int32_t* index);
     // Before ReplaceAll, in several steps: what can't come on air until then.
@@ -42,6 +47,7 @@ public:
     void PlaylistClose(bool keepItems, bool pluginsLeave);
 
 private:
+    HRESULT QueueBehind(const ItemOrder& order);
     struct Removed;
     struct Inserted;
     HRESULT InsertItem(const ItemList::Item& item, Inserted* inserted);
@@ -63,7 +69,7 @@ private:
     void UpdateCountStatistic();
 
     PlaylistParts& list_;
-    int takings_ = 0;    // under the API lock
+    std::atomic<int32_t> queued_{0};    // the number of the last entry that QueueBehind has added
 };
 
 }    // namespace nolvaret

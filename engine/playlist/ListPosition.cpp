@@ -83,6 +83,55 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time, Reason reason) 
     return hr;
 }
 
+HRESULT ListPosition::FilePosSet(double position) {
+    const StandBy::Move move(list_.standBy);
+    if (HRESULT hr = position < 0 ? OpenBeginning() : OpenTarget(nullptr, -1, position); FAILED(hr)) return hr;
+    ApiHold api(list_.locks, "FilePosSet");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    // A list around this one sends it there before its turn.
+    const Reason reason = list_.owner.Output().GetInternalReceiver() > 0 ? Reason::Rewind : Reason::Position;
+    const HRESULT hr = position < 0 ? list_.play.GoToBeginning(reason) : PlaylistPosSet(-1, position);
+    list_.owner.Output().TimedStopSet_I(0);
+    if (!list_.IsPlaying() && ReadOption(list_.owner.Tree(), list_options::kMixerItem)) list_.play.Start();
+    return hr;
+}
+
+HRESULT ListPosition::FilePosGet(double* position) {
+    const HRESULT hr = PlaylistPosGet(nullptr, nullptr, nullptr, position);
+    if (const auto place = list_.next.CommandPlace(); place && position) *position = ToSeconds(*place);
+    return hr;
+}
+
+HRESULT ListPosition::SetMarks(double in, double out) {
+    LearnLengthsToMarks(in, out);
+    ApiHold api(list_.locks, "FileInOutSet");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    PropertyTree& options = list_.owner.Tree();
+    const bool beginsEarlier = in < ReadOption(options, list_options::kIn) && list_.play.StandsAtBeginning();
+    WriteOption(options, list_options::kIn, in);
+    WriteOption(options, list_options::kOut, out);
+    {
+        ListHold hold(list_.locks, LockMode::Write, "FileInOutSet");
+        if (hold) list_.items.ListChanged(nullptr, false);    // the start times behind the in point
+    }
+    const bool isBackwards = list_.owner.PlaybackRate() < 0, isPlaying = list_.IsPlaying();
+    if (isBackwards) list_.items.SetForward(false);    // what is prepared may begin at the out point
+    const bool isKnown = in > 0 && (isPlaying || list_.items.KnowsTo(ToRefTime(in)));    // else at its start
+    double time = 0;
+    const bool hasPlace = FilePosGet(&time) == S_OK, isBefore = hasPlace && isKnown && time < in;
+    // A list that runs forwards ends there with its next frame.
+    const bool isSentBack = isBackwards || list_.owner.ListState() == eZS_Paused;
+    const bool isBehind = hasPlace && isSentBack && list_.items.IsBehindOut(ToRefTime(time) - list_.items.LoopTime());
+    const bool waits = list_.play.Waits();
+    if ((isBefore || isBehind) && isPlaying)
+        PlaylistPosSet(-1, isBefore ? in : list_.items.OutPoint());
+    else if (isBefore || isBehind || beginsEarlier)
+        list_.play.GoToBeginning();    // which is elsewhere when it turns round
+    if (waits) list_.play.WaitOnward();
+    if (list_.items.Current()) list_.next.SettleNext(nullptr);
+    return S_OK;
+}
+
 // While that entry opens a client may remove it: then another one lies there.
 HRESULT ListPosition::OpenPlace(const std::function<ItemTime()>& find) {
     if (list_.locks.IsInStep()) return S_OK;
@@ -262,9 +311,9 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, Reason rea
     if (list_.IsPlaying() && goal.item != list_.items.Current() && !list_.play.HasAwaited(goal.item))
         list_.history.Note(History::Left);
     list_.history.Note(History::Began);
-    PlayControl::Leaving leaving(list_.play, starts ? Item() : goal.item);
+    const Standing before = list_.play.Leave(starts ? Item() : goal.item);
     const HRESULT hr = GoTo(goal, time >= 0, starts);
-    if (FAILED(hr)) leaving.Undo();
+    if (FAILED(hr)) list_.play.ReturnTo(before);
     if (SUCCEEDED(hr) && list_.IsPlaying()) ComeBackTo(goal.item, time >= 0 ? goal.time : -1);    // not as it rewinds
     return hr;
 }

@@ -22,6 +22,10 @@ public:
     HRESULT PlaylistPosSet(int32_t index, double time, Reason reason = Reason::Position);
     HRESULT PlaylistPosGet(int32_t* index, int32_t* nextIndex, double* fileTime, double* listTime);
     HRESULT PlaylistGetCount(int32_t* count, double* duration);
+    // As in IZFile, of the list as a whole.
+    HRESULT FilePosSet(double position);
+    HRESULT FilePosGet(double* position);
+    HRESULT SetMarks(double in, double out);
 
     // To a time of the item's play time; without an item, of the list. 0 is where the item begins, backwards its end. A
     // negative time goes to the item as it is. A step of its own, also inside another one.

@@ -170,8 +170,8 @@ bool NextItem::HasBreaksForStart(IUnknown* ended) const {
            current->Breaks().HasBreakAtEnd(list_.owner.PlaybackRate() > 0);
 }
 
-HRESULT NextItem::MoveOn(bool endList, const Item& awaited) {
-    return MoveOnFrom(list_.items.Current(), endList, awaited);
+HRESULT NextItem::MoveOn(bool endList, const Item& awaited, bool isStarted) {
+    return MoveOnFrom(list_.items.Current(), endList, awaited, isStarted);
 }
 
 bool NextItem::FollowBehindLast() {
@@ -181,7 +181,7 @@ bool NextItem::FollowBehindLast() {
     return true;
 }
 
-HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited) {
+HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited, bool isStarted) {
     const Item left = WithoutCommand(list_.items.Current());
     list_.titles.Leave();    // first: a command that follows may show titles of its own
     list_.items.EndCurrent();
@@ -200,7 +200,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
 
     if (list_.items.OutPoint() > 0 && leg.isNewPass)
         list_.items.SetLoopCount(list_.items.LoopCount() + (isForward ? 1 : -1));
-    Where where{.inTurn = true, .mayStop = true};
+    Where where{.inTurn = true, .mayStop = true, .startedFor = isStarted ? awaited : Item()};
     if (const int64_t in = leg.isNewPass ? list_.position.FirstInRange() - next->ListOffset() : 0; in > 0 && isForward)
         where.seconds = ToSeconds(in);
     // The list around this one has something to play until its time.
@@ -208,7 +208,7 @@ HRESULT NextItem::MoveOnFrom(const Item& last, bool endList, const Item& awaited
     if (isLeftOut && !FindUnscheduled(next)) return EndList();
     const HRESULT hr = ScheduleWaitStart(next, where);
     if (hr == PLAYLIST_S_WAITS) {
-        if (!leg.isMoved) awaitsBefore_ = LiesBefore(list_.play.FindAwaited(), list_.items.Current());
+        if (!leg.isMoved) list_.play.AwaitBefore(LiesBefore(list_.play.FindAwaited(), list_.items.Current()));
         return list_.IsPlaying() ? S_FALSE : S_OK;    // a pause keeps the last picture
     }
     if (FAILED(hr) && list_.outlook.AwaitsSender(next)) return S_FALSE;    // the conductor waits for that
@@ -271,9 +271,10 @@ HRESULT NextItem::ScheduleWaitStart(Item target, Where where) {
     if (!target) return E_INVALIDARG;
     // Not on an item that was removed.
     const bool mayStay = list_.items.IndexOf(WithoutCommand(list_.items.Current())) >= 0;
-    target = ApplyWaitRule(target, mayStay);
+    target = ApplyWaitRule(target, mayStay, where);
     if (!target) {
-        awaitsBefore_ = !LiesBefore(list_.play.FindAwaited(), list_.items.Current());    // it comes next all the same
+        // It comes next all the same.
+        list_.play.AwaitBefore(!LiesBefore(list_.play.FindAwaited(), list_.items.Current()));
         return PLAYLIST_S_WAITS;
     }
     return NextItemCore(target, where);
@@ -288,19 +289,18 @@ void NextItem::PassOverEarly() {
     if (const Item unscheduled = FindUnscheduled(first)) list_.position.PlaylistPosSet_I(unscheduled->Identity(), 0);
 }
 
-// Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none. `goesOn`: a
-// list that has stopped behind an item is about to.
-Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, bool goesOn) {
+// Pauses or stops the list as the item's rule says. Returns the item to go to; with `mayStay` perhaps none.
+Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, const Where& where) {
     // A command may have stopped the list for a time: then it is about to by itself.
     const bool isTimedStop = !list_.IsPlaying() && list_.owner.Output().TimedStopGet_I() > 0;
-    const bool staysStopped =
-        !list_.IsPlaying() && mayStay && (isTimedStop || (goesOn && list_.play.StandsBehind(list_.items.Current())));
+    const bool staysStopped = !list_.IsPlaying() && mayStay &&
+                              (isTimedStop || (where.starts && list_.play.StandsBehind(list_.items.Current())));
     const Wait wait = FindWait(item);
     WaitRule rule = list_.IsPlaying() || staysStopped ? wait.Now() : WaitRule::Play;
     if (rule == WaitRule::Play) return item;
     // A stream that stood on its first picture would go on with old ones. Off air it runs on.
     const bool runsOn = rule == WaitRule::PauseIn && Outlook::IsRemote(item);
-    if (runsOn && list_.play.StartsOutOfWaitFor(item)) return item;
+    if (runsOn && where.startedFor == item) return item;
     if (rule == WaitRule::Skip) {
         if (Item unscheduled = FindUnscheduled(item)) return unscheduled;
         rule = WaitRule::Stop;
@@ -514,7 +514,7 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
         }
         if (!after || after == target) break;
         const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;
-        target = ApplyWaitRule(after, mayStay, where.starts);
+        target = ApplyWaitRule(after, mayStay, where);
         if (!target) return PLAYLIST_S_WAITS;
         isInTurn = true;
     }
@@ -596,18 +596,12 @@ Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
     if (hasMoved()) return list_.items.Current();
     const Item after = FindBehind(command, entries);
     const bool hasStopped = !list_.IsPlaying();
-    return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped) : after;
+    return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped, {}) : after;
 }
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
-    const Item last = list_.play.EndedBehind();
-    const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
-    const Leg leg = FindLeg(last, awaited);
-    if (!isThere && !leg.item) return EndList();
-    const Item put = isThere && !leg.isMoved ? FindInFront(last, awaited, true) : Item();    // by a client
-    Item next = put ? put : isThere ? awaited : leg.item;
-    if (FindWait(next).Now() == WaitRule::Skip)
-        if (const Item unscheduled = FindUnscheduled(next)) next = unscheduled;
+    const Item next = FindOnward(list_.play.EndedBehind(), awaited);
+    if (!next) return EndList();
     if (const Wait wait = FindWait(next); wait.Now() != WaitRule::Play) {
         const bool pauses = wait.rule == WaitRule::PauseIn || wait.rule == WaitRule::PauseOut;
         if (pauses) return PLAYLIST_S_STAY;    // since a moment ago

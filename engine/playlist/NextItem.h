@@ -30,7 +30,8 @@ public:
     bool GoOnBehindFade(bool starts);
     bool HasBreaksForStart(IUnknown* ended) const;    // of what has ended in that fade
     // The same when the pause at the end of the current item is over, in which the list may have awaited another one.
-    HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {});
+    // `isStarted`: by a client, who ends that wait.
+    HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {}, bool isStarted = false);
     // The same behind the last item, if a break's command has just led there. False: it hasn't.
     bool FollowBehindLast();
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
@@ -50,9 +51,10 @@ public:
         // Of its play time; below 0: where it begins. None: the same, but the current item goes on from where it is,
         // unless it is in turn once more.
         std::optional<double> seconds{};
-        bool inTurn = false;     // the list has come to it by playing
-        bool starts = false;     // the list is about to: commands are executed although it is stopped
-        bool mayStop = false;    // in front of it, as PauseOrStopBehind says
+        bool inTurn = false;            // the list has come to it by playing
+        bool starts = false;            // the list is about to: commands are executed although it is stopped
+        bool mayStop = false;           // in front of it, as PauseOrStopBehind says
+        ItemList::Item startedFor{};    // a client starts the list out of its wait for this item
 
         double Start() const { return seconds.value_or(-1); }
         Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
@@ -97,11 +99,12 @@ private:
     };
 
     void FireEndOfFile(IUnknown* source);
-    ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, bool goesOn = false);
+    ItemList::Item ApplyWaitRule(const ItemList::Item& item, bool mayStay, const Where& where);
     // `prepared`: what has been open for this turn so far.
     void SettleNext(const ItemList::Item& previous, const ItemList::Item& prepared);
 
-    HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {});
+    HRESULT MoveOnFrom(const ItemList::Item& last, bool endList, const ItemList::Item& awaited = {},
+                       bool isStarted = false);
     HRESULT EndList();
     void PauseOrStopBehind(const ItemList::Item& left);
     bool StopsBeforeTurn(const ItemList::Item& item, Where where) const;

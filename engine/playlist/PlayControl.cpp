@@ -42,6 +42,11 @@ bool GetsMoreAtEnd(PlaylistParts& list, const Stretch& ended, const Item& item) 
 
 // ---- As clients ask for it ----
 
+HRESULT PlayControl::Start() {
+    list_.history.Note(History::Started);
+    return SetPlayState_I(-1);
+}
+
 HRESULT PlayControl::SetPlayState_I(double pauseSeconds, Cause cause) {
     const History::Moment begin = History::Now();
     const bool mayWait = !ListLocks::IsInAnyStep();
@@ -74,7 +79,7 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
         ChangePlaying(pauseSeconds, cause);
         return S_OK;
     }
-    const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : awaited_.Get();
+    const Item awaited = pauseSeconds < 0 ? TakeAwaited() : FindAwaited();
     if (list_.history.HasEnded()) list_.history.Note(History::Left);    // it starts anew
     if (list_.owner.ListState() <= eZS_Closed) {
         const HRESULT hr = QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
@@ -82,7 +87,7 @@ std::optional<HRESULT> PlayControl::TryPlayState(double pauseSeconds, Cause caus
         if (isOvertaken() || list_.IsPlaying()) return S_OK;    // a handler has closed, stopped or started the list
     }
     if (isOpenFeed && list_.outlook.ReadinessOf(first) == Readiness::Missing) {
-        awaited_ = awaited;
+        Change([&](Standing& now) { now.awaited.item = awaited; });
         return {};
     }
 
@@ -99,10 +104,14 @@ std::optional<HRESULT> PlayControl::GoToStart(double pauseSeconds, const Item& a
     // What the item has got at its end comes first, unless the time of what follows has come.
     const Item left = list_.items.Current();
     const bool isDue = awaited && (awaited == left || !list_.next.IsEarly(awaited));
-    if (!isDue && end_ == End::Waits && ended_.IsOf(left) && GetsMoreAtEnd(list_, ended_, left)) {
-        end_ = End::None;
-        ended_ = Stretch();
-        awaited_ = awaited;
+    const Standing before = Now();
+    const bool isBehind = before.place == Place::Behind && before.shown.played.IsOf(left);
+    if (!isDue && isBehind && GetsMoreAtEnd(list_, before.shown.played, left)) {
+        Change([&](Standing& now) {
+            now.place = Place::Inside;
+            now.shown.played = {};
+            now.awaited.item = awaited;
+        });
         left->ReturnToEnd();
     }
     if (StandsOnAwaited(awaited)) {
@@ -120,8 +129,11 @@ std::optional<HRESULT> PlayControl::GoToStart(double pauseSeconds, const Item& a
     if (hr == PLAYLIST_S_WAITS) return S_OK;
     if (hr == PLAYLIST_E_END && !(isOrdered && list_.history.HasEnded())) ListEnded();
     if (FAILED(hr) || isOrdered) return hr == PLAYLIST_E_END ? S_OK : hr;
-    end_ = hr == PLAYLIST_S_STAY ? End::Stopped : End::None;
-    if (hr == PLAYLIST_S_STAY) awaited_ = awaited;    // the last picture comes again first
+    const bool stays = hr == PLAYLIST_S_STAY;    // the last picture comes again first
+    Change([&](Standing& now) {
+        now.place = stays ? Place::Ended : Place::Inside;
+        if (stays) now.awaited.item = awaited;
+    });
     return std::nullopt;
 }
 
@@ -133,7 +145,8 @@ HRESULT PlayControl::StartStopped(double pauseSeconds, Cause cause, const Item& 
     }
     // An object sends its end of stream once. A seek to its last picture makes it end again, so that the list moves on;
     // news that have come since do so too.
-    const bool standsAtEnd = end_.exchange(End::None) == End::Stopped;
+    const bool standsAtEnd = Now().place == Place::Ended;
+    ForgetEnd();
     if (const Item last = list_.items.Current(); last && !last->IsInterrupted() && (standsAtEnd || StandsBehind(last)))
         last->ItemFilePosSet(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     const HRESULT hr = [&] {
@@ -176,23 +189,23 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
 bool PlayControl::HasEndedOffAir(const Item& item) const {
     const NestedList nested(item);
     const History::Moment came = list_.history.Last(History::Moved);    // to this item
-    return nested && nested->owner.ListState() == eZS_Stopped && nested->play.end_ != End::None &&
+    return nested && nested->owner.ListState() == eZS_Stopped && nested->play.Now().place != Place::Inside &&
            nested->history.HasEnded() && nested->history.Has(History::Ended, came) &&
            list_.history.Has(History::Stopped, came);
 }
 
 // Before the start of a closed list. If that takes long the background comes on air meanwhile.
 void PlayControl::OpenFirst() {
-    ++openingFirst_;
-    list_.Later(kBackgroundDelay, [this, begin = History::Now()] {
-        const bool isOver = openingFirst_ == 0 || list_.history.Has(History::Stopped, begin);
+    const auto opening = std::make_shared<const History::Moment>(History::Now());
+    list_.Later(kBackgroundDelay, [this, begun = std::weak_ptr(opening)] {
+        const auto begin = begun.lock();
+        const bool isOver = !begin || list_.history.Has(History::Stopped, *begin);
         if (!isOver && list_.owner.ListState() == eZS_Closed) QueryFor<IZObject>(list_.owner.Identity())->ObjectStart();
     });
     list_.background.Open();
     list_.position.LearnLengthsToMarks();
     list_.standBy.OpenTarget(FindNextStart(), -1);
     list_.background.WaitAWhile();
-    --openingFirst_;
 }
 
 Item PlayControl::FindFirst() const { return list_.outlook.BehindCommands(FindNextStart()); }
@@ -202,19 +215,20 @@ Item PlayControl::FindNextStart() const {
     if (!hold) return nullptr;
     if (!ListLocks::IsInAnyStep()) {    // which would wait for what may never open
         if (WillRewind()) return list_.position.FindBeginning();
-        const Item missed = missed_.Get();
+        const Item missed = Missed();
         const bool isHung = missed && !Outlook::IsRemote(missed) && missed->Record()->opening.Get().HasJustHung();
         if (list_.items.IndexOf(missed) >= 0 && !isHung) return missed;
     }
-    if (WaitsBehindCurrent()) return list_.next.FindFollowing(EndedBehind());
-    const Item awaited = FindAwaited(), put = StandsOnAwaited(awaited) ? FindPutBefore(awaited) : Item();
+    const Item awaited = FindAwaited();
+    if (WaitsBehindCurrent()) return list_.next.FindOnward(EndedBehind(), awaited);
+    const Item put = StandsOnAwaited(awaited) ? FindPutBefore(awaited) : Item();
     return put ? put : list_.position.FindFirst();
 }
 
 Item PlayControl::FindOnAir() const {
     if (const Item entering = list_.starter.Entering()) return entering;
     // A start of the stopped list would begin with what has been put in front of the awaited film.
-    const bool waits = list_.IsPlaying() ? end_ == End::Paused : Waits();
+    const bool waits = list_.IsPlaying() ? Now().place == Place::Behind : Waits();
     if (const Item awaited = waits ? FindAwaitedFilm() : Item()) return ActiveForm(awaited);
     if (!list_.IsPlaying()) return ActiveForm(FindFirst());
     const Item playing = list_.GetPlayingItem();    // a command, if the list begins with that
@@ -224,7 +238,9 @@ Item PlayControl::FindOnAir() const {
 // So does a list that has ended without a rewind, once it has got another film.
 bool PlayControl::WaitsBehindCurrent() const {
     const Item current = list_.items.Current();
-    if (end_ != End::Stopped) return end_ == End::Waits && ended_.IsOf(current);
+    const Standing now = Now();
+    if (now.place != Place::Ended)
+        return now.place == Place::Behind && !list_.IsPlaying() && now.shown.played.IsOf(current);
     if (EndedBehind() != current) return true;
     return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
            list_.next.HasFilmBehind(current, false);
@@ -233,15 +249,16 @@ bool PlayControl::WaitsBehindCurrent() const {
 // Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.
 bool PlayControl::StandsOnAwaited(const Item& awaited) const {
     return awaited && awaited == list_.items.Current() && list_.items.Background() && !list_.IsPlaying() &&
-           !isSought_ && !WaitsBehindCurrent() && list_.next.IsEarly(awaited) &&
+           !Now().awaited.isSought && !WaitsBehindCurrent() && list_.next.IsEarly(awaited) &&
            ShowsOther(list_.next.FindWait(awaited).rule);
 }
 
 // A film has come in front of this item since the one before it ended. What plays first then.
 Item PlayControl::FindPutBefore(const Item& awaited) const {
     const std::vector<Item> before = list_.items.EntriesUpTo(list_.items.IndexOf(awaited));
-    const auto ended = std::ranges::find_if(
-        before, [&](const Item& item) { return item != awaited && ended_.IsOf(item); });    // they may share an object
+    const auto ended = std::ranges::find_if(before, [&, played = Now().shown.played](const Item& item) {
+        return item != awaited && played.IsOf(item);    // they may share an object
+    });
     return ended != before.end() ? list_.next.FindInFront(*ended, awaited, true) : Item();
 }
 
@@ -251,17 +268,15 @@ void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWait
     if (pauseSeconds >= 0 && before == eZS_Paused && list_.next.RunsCommand()) return;
     // By a handler of the command whose turn it is: the list goes on behind that anyhow.
     if (pauseSeconds < 0 && before == eZS_Running && list_.next.IsLeaving(list_.items.Current())) return;
-    const Item awaited = pauseSeconds < 0 ? awaited_.Exchange(nullptr) : Item();
+    const Item awaited = pauseSeconds < 0 ? TakeAwaited() : Item();
     const Item held = WithoutCommand(list_.items.Current());
     // The operator steps through the item that the list waits for.
-    if (pauseSeconds == 0 && before == eZS_Paused && HasAwaited(held) && !held->IsInterrupted()) isSought_ = true;
+    if (pauseSeconds == 0 && before == eZS_Paused && held && !held->IsInterrupted()) EndWaitFor(held);
     const bool hasNothing = held && (held->IsCommand() || list_.items.IndexOf(held) < 0);    // it has left the list
     if (pauseSeconds < 0 && (before == eZS_Paused || hasNothing)) {
         // The output stays paused meanwhile, or the last picture of an item would go out, and end it, once more.
         list_.owner.SetListState(eZS_Running);
-        startsOutOf_ = awaited;
-        MoveOnAfterPause(awaited);
-        startsOutOf_ = nullptr;
+        MoveOnAfterPause(awaited, true);
         MarkBegun(awaited);
         if (list_.owner.ListState() != eZS_Running) return;    // what plays now has paused or stopped the list again
     }
@@ -275,13 +290,11 @@ void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWait
 
 void PlayControl::SetRunState(double pauseSeconds) {
     const bool pauses = pauseSeconds >= 0;
-    if (!pauses) {
-        silent_ = covered_ = nullptr;
-        isShortStop_ = false;
-    }
+    if (!pauses) Change(&Standing::Run);
     // Only a client who pauses a list that pauses already steps to another picture. At an end that would be the last
     // one, and end once more: a list that waits there waits on.
-    const bool steps = list_.owner.ListState() == eZS_Paused && !(end_ == End::Paused && FindSuspended());
+    const Standing now = Now();
+    const bool steps = list_.owner.ListState() == eZS_Paused && !(now.place == Place::Behind && now.SuspendedFor());
     if (pauses && !steps)
         list_.owner.Output().PauseOn_I(pauseSeconds);
     else
@@ -301,12 +314,9 @@ History::Moment PlayControl::EndStarts() {
     return stop;
 }
 
-History::Moment PlayControl::Stops() const { return list_.history.Last(History::Stopped); }
-
 void PlayControl::Stop(double seconds, bool inTurn) {
-    SuspendWait();
     list_.history.Note(History::Left);
-    silent_ = covered_ = nullptr;
+    Change(&Standing::Stop);
     // In its turn: a client may be sending the list on.
     const History::Moment stop = inTurn ? list_.history.Note(History::Stopped) : EndStarts();
     ApiHold api(list_.locks, "FilePlayStop");
@@ -314,19 +324,22 @@ void PlayControl::Stop(double seconds, bool inTurn) {
     SuspendWait();    // one that the step before this has begun
     // Behind the end it would start the list anew.
     if (!list_.history.HasPlayed() && !FindAwaited()) seconds = 0;
-    const bool hasPlayed = list_.IsPlaying() && !isShortStop_;
+    const bool hasPlayed = list_.IsPlaying() && !Now().isShortStop;
     const double pause = inTurn || list_.next.RunsCommand() ? PauseLeft() : -1;
     // The list around this one would take a stop for the end, and here is no background to show.
     if (seconds > 0 && list_.IsPlaying() && list_.owner.Output().GetInternalReceiver() > 0) {
         StandOnFirstPicture();
-        isShortStop_ = true;
+        Change([](Standing& now) { now.isShortStop = true; });
         Pause(pause == 0 ? 0 : seconds + std::max(pause, 0.0));
         return TellStop(seconds, hasPlayed);
     }
     list_.history.Note(History::Ordered);
     if (const Item left = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item()) left->EndNews();
-    if (list_.IsPlaying()) resumes_ = Stretch(inTurn ? Item() : WithoutCommand(list_.items.Current()));
-    pauseBehindStop_ = pause;
+    Change([&, wasOnAir = list_.IsPlaying(),
+            onAir = Stretch(inTurn ? Item() : WithoutCommand(list_.items.Current()))](Standing& now) {
+        if (wasOnAir) now.left.onAir = onAir;
+        now.left.pause = pause;
+    });
     list_.owner.Output().TimedStopSet_I(seconds);
     if (StandsAtEnd())
         StopInPause();
@@ -348,7 +361,8 @@ void PlayControl::TellStop(double seconds, bool hasPlayed) {
 
 void PlayControl::StopOnAir() {
     const Item current = list_.items.Current();
-    const bool hasOnlyWaited = HasAwaited(current) && !isSought_, hasNews = current && current->IsInterrupted();
+    const bool hasOnlyWaited = HasAwaited(current) && !Now().awaited.isSought,
+               hasNews = current && current->IsInterrupted();
     PlaylistStop();
     // The picture that stood until its time comes again.
     if (hasOnlyWaited && hasNews)
@@ -391,10 +405,10 @@ void PlayControl::GoOnAfterStop() {
     if (isOvertaken() || list_.owner.ListState() != eZS_Stopped) return;    // a client wants something else by now
     list_.next.GoOnBehindFade(false);
     ReviewBehindStop();
-    const Item early = FindEarly(), awaited = early ? early : FindWaitedFor();
+    const Item early = FindEarly(), awaited = early ? early : Now().WaitsFor();
     if (awaited && ShowsOther(list_.next.FindWait(awaited).Now())) return WaitOn(awaited);
     list_.owner.Output().FireOwnEvent("start", "stop-done");
-    SetPlayState_I(early ? 0 : pauseBehindStop_, Cause::StopOver);
+    SetPlayState_I(early ? 0 : Now().left.pause, Cause::StopOver);
     if (FindEarly()) WaitOn(early);
 }
 
@@ -402,7 +416,8 @@ void PlayControl::GoOnAfterStop() {
 void PlayControl::ReviewBehindStop() {
     if (!list_.history.HasPlayed() || FindAwaited() || WaitsBehindCurrent()) return;
     const Item before = list_.items.Current(), first = list_.position.FindFirst();
-    if (!first || first->IsCommand() || resumes_.IsOf(first) || HasBegun(first) || !list_.next.IsEarly(first)) return;
+    if (!first || first->IsCommand() || Now().left.onAir.IsOf(first)) return;
+    if (HasBegun(first) || !list_.next.IsEarly(first)) return;
     if (first != before) {
         list_.items.SetCurrent(first);
         list_.starter.InitCur(first);
@@ -416,9 +431,16 @@ void PlayControl::ReviewBehindStop() {
 
 // ---- At the end of an item ----
 
+bool PlayControl::HasEnded() const { return !list_.IsPlaying() && Now().place >= Place::Behind; }
+
+void PlayControl::ForgetPendingNext() {
+    if (list_.IsPlaying()) Change(&Standing::GoOn);
+}
+
 void PlayControl::StandOn(const Item& item) {
-    ended_ = Stretch(item);
-    picturesThen_ = list_.owner.Output().Pictures();
+    Change([shown = Standing::Shown{Stretch(item), list_.owner.Output().Pictures()}](Standing& now) {
+        now.shown = shown;
+    });
 }
 
 void PlayControl::LeaveCommand(const Item& entry) {
@@ -427,7 +449,7 @@ void PlayControl::LeaveCommand(const Item& entry) {
     const Item itsBreak = held->GetActiveItem();    // may have shown that picture
     list_.next.ReturnFromCommand();
     held->SetActive(itsBreak);
-    end_ = End::Paused;
+    if (list_.IsPlaying()) GoTo(Place::Behind);
 }
 
 void PlayControl::LeaveCommandBehind(int32_t index) {
@@ -436,25 +458,26 @@ void PlayControl::LeaveCommandBehind(int32_t index) {
     if (isBehindItem == (index < list_.items.IndexOf(command))) LeaveCommand(command);    // in either direction
 }
 
-bool PlayControl::HasPictureAtEnd() const { return picturesThen_ != list_.owner.Output().Pictures(); }
+bool PlayControl::HasPictureAtEnd() const { return Now().shown.pictures != list_.owner.Output().Pictures(); }
 
 void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
     StandOn(list_.items.Current());
-    silent_ = isSilent ? list_.GetPlayingItem() : Item();
-    end_ = End::Paused;    // first: a handler of the pause may lift it at once
+    Change([&, playing = list_.GetPlayingItem()](Standing& now) {
+        now.cover = {.item = isSilent ? playing : Item(), .isSilent = isSilent};
+        now.place = Place::Behind;    // before the pause, which a handler may lift at once
+    });
     Pause(pauseSeconds);
 }
 
 void PlayControl::PauseBefore(const Item& item, bool isSilent) {
-    silent_ = isSilent ? item : Item();
-    covered_ = item;
+    Change([&](Standing& now) { now.cover = {.item = item, .isHidden = true, .isSilent = isSilent}; });
     Pause(0);
 }
 
 // Until a client sends the list there, as by a step.
 bool PlayControl::StandsBefore(IUnknown* source) const {
-    const Item covered = covered_.Get();
-    return covered && !isSought_ && IsSameItem(covered->Identity(), source);
+    const Standing now = Now();
+    return now.cover.isHidden && !now.awaited.isSought && IsSameItem(now.cover.item->Identity(), source);
 }
 
 void PlayControl::Pause(double seconds) {
@@ -479,33 +502,48 @@ void PlayControl::StandOnFirstPicture() { list_.owner.Output().Transition().Tran
 
 void PlayControl::StopAtEnd() {
     const Item left = list_.items.Current();
-    ended_ = Stretch(left);
-    end_ = End::Waits;
+    Change([played = Stretch(left)](Standing& now) { now.StandBehind(played); });
     if (left) left->MarkLeft();
-    if (list_.IsPlaying()) PlaylistStop();
+    if (list_.IsPlaying()) LeaveAir();
 }
 
 // The next start goes on as one in the pause would: with what follows, unless the item has got more by then.
 void PlayControl::StopInPause() {
     const Item current = list_.items.Current(), held = WithoutCommand(current);
-    const bool isOver = (ended_.IsOf(current) || ended_.IsOf(held)) && !GetsMoreAtEnd(list_, ended_, held);
+    const Stretch ended = Now().shown.played;
+    const bool isOver = (ended.IsOf(current) || ended.IsOf(held)) && !GetsMoreAtEnd(list_, ended, held);
     if (held != current && list_.items.IndexOf(held) >= 0) list_.next.ReturnFromCommand();    // which has had its turn
     if (isOver) return StopAtEnd();
-    ended_ = Stretch();
+    Change([](Standing& now) { now.shown.played = {}; });
     PlaylistStop();
 }
 
 Item PlayControl::FindAwaitedFilm() const { return list_.outlook.BehindCommands(FindAwaited()); }
 
 void PlayControl::AwaitStart(const Item& item) {
-    if (!HasAwaited(item)) isSought_ = false;
-    awaited_ = item;
-    isSuspended_ = false;
+    Change([&](Standing& now) { now.Await(item); });
     if (item) list_.conductor.Watch();
 }
 
+Item PlayControl::TakeAwaited() {
+    Item awaited;
+    Change([&](Standing& now) { awaited = now.EndWait(); });
+    return awaited;
+}
+
+bool PlayControl::IsInTurn(const Item& item) const {
+    const Standing now = Now();
+    return now.HasAwaited(item) && !now.awaited.isSought && !now.IsBehind(item);
+}
+
+Standing PlayControl::Leave(const Item& goal) {
+    Standing before;
+    Change([&, there = Stretch(goal)](Standing& now) { before = now.Send(goal, there); });
+    return before;
+}
+
 Item PlayControl::FindEarly() const {
-    const Item item = FindSuspended();
+    const Item item = Now().SuspendedFor();
     const bool isInTurn = item && item == list_.items.Current() && !WaitsBehindCurrent();
     return isInTurn && list_.next.IsEarly(item) ? item : Item();
 }
@@ -575,15 +613,14 @@ void PlayControl::WaitOnward() {
 
 void PlayControl::ReviewWait() {
     bool isOver = false;    // for good: what makes the wait vain again calls this again, and nothing is open yet
-    list_.standBy.WaitForNext([&] { return isOver |= !IsVainWait(FindWaitedFor()); });
+    list_.standBy.WaitForNext([&] { return isOver |= !IsVainWait(Now().WaitsFor()); });
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
-    const Item awaited = FindWaitedFor();    // once: a start takes it away before its step
+    const Item awaited = Now().WaitsFor();    // once: a start takes it away before its step
     if (!api || !IsVainBetweenSteps(awaited, awaited)) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last, or the background covers that.
-        ended_ = Stretch(awaited);
-        end_ = list_.IsPlaying() ? End::Paused : End::Waits;
+        Change([played = Stretch(awaited)](Standing& now) { now.StandBehind(played); });
     } else if (awaited->IsPlaylistItem()) {
         list_.next.ReenterAwaited(awaited);
     }
@@ -611,7 +648,7 @@ HRESULT PlayControl::PlayPendingNext() {
         list_.FireEvent("pause", FormatFixed(0, 3));
         return S_OK;
     }
-    const Item awaited = awaited_.Exchange(nullptr);
+    const Item awaited = TakeAwaited();
     list_.owner.SetListState(eZS_Running);    // or the next pause would be no news
     return MoveOnAfterPause(awaited);
 }
@@ -646,21 +683,14 @@ HRESULT PlayControl::EndWait() {
     return S_OK;
 }
 
-// A command or a handler on the way may have brought the list to another end, or to wait for another time.
-void PlayControl::Leaving::Undo() {
-    End none = End::None;
-    play_.end_.compare_exchange_strong(none, end_);
-    if (!play_.FindAwaited()) {
-        play_.AwaitStart(awaited_);
-        play_.isSuspended_ = isSuspended_;
-    }
-    if (!play_.missed_.Get()) play_.missed_ = missed_;
-    play_.resumes_ = resumes_;
+void PlayControl::ReturnTo(const Standing& before) {
+    Change([&](Standing& now) { now.TakeBack(before); });
+    if (Waits()) list_.conductor.Watch();
 }
 
 bool PlayControl::StandsAtEnd() const {
     const Item current = list_.items.Current();
-    return list_.owner.ListState() == eZS_Paused && current && (end_ == End::Paused || current->IsCommand());
+    return list_.owner.ListState() == eZS_Paused && current && (current->IsCommand() || Now().place == Place::Behind);
 }
 
 bool PlayControl::IsHeldUp() const {
@@ -684,16 +714,19 @@ bool PlayControl::IsNextOpening() {
 }
 
 bool PlayControl::IsSilentBehind(IUnknown* source) const {
-    const Item silent = silent_.Get();
-    return isShortStop_ || (silent && IsSameItem(silent->Identity(), source));
+    const Standing now = Now();
+    return now.isShortStop || (now.cover.isSilent && now.cover.item && IsSameItem(now.cover.item->Identity(), source));
 }
 
 bool PlayControl::WillGoOn() const {
     return list_.owner.ListState() == eZS_Stopped && (Waits() || list_.owner.Output().TimedStopGet_I() > 0);
 }
 
-HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
-    const bool isPending = end_.exchange(End::None) == End::Paused;
+// `isStarted`: by a client, and not since its time is over.
+HRESULT PlayControl::MoveOnAfterPause(const Item& awaited, bool isStarted) {
+    const Standing before = Now();
+    const bool isPending = before.place == Place::Behind;
+    ForgetEnd();
     const Item current = list_.items.Current();
     if (!current || !(isPending || current->IsCommand())) return S_OK;
     const Item held = WithoutCommand(current);
@@ -701,20 +734,20 @@ HRESULT PlayControl::MoveOnAfterPause(const Item& awaited) {
     const Item playing = ActiveForm(held);
     const bool hasNews = playing != held && playing->IsInterrupted();    // which came for a break there
     auto goesOn = [&] { return held == current ? list_.breaks.GoesOnBehindPause(held) : held->GoesOnBehindItsEnd(); };
-    if (isEntry && (hasNews || (ended_.IsOf(held) && ended_.IsOver()) || goesOn())) {
+    if (isEntry && (hasNews || (before.shown.played.IsOf(held) && before.shown.played.IsOver()) || goesOn())) {
         if (held != current) list_.next.ReturnFromCommand();
         return S_OK;
     }
-    const HRESULT hr = list_.next.MoveOn(false, awaited);
+    const HRESULT hr = list_.next.MoveOn(false, awaited, isStarted);
     if (hr == PLAYLIST_E_END) ListEnded();
     return hr;
 }
 
 void PlayControl::ListEnded() {
-    AwaitStart(nullptr);
+    const bool rewinds = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
+    Change([&](Standing& now) { now.End(rewinds); });
     list_.owner.Output().SetRunState_I(0, eRS_Running);    // after a pause the background would stand still
     list_.owner.Output().TimedStopSet_I(0);                // of a command behind the last item
-    end_ = ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object") ? End::Rewinds : End::Stopped;
     list_.history.Note(History::Ended);
     PassEndUp();
     auto fireEnd = [this] { list_.FireEvent("EOL"); };
@@ -725,7 +758,7 @@ void PlayControl::ListEnded() {
         });
     else
         fireEnd();
-    if (end_ == End::Rewinds) RewindSoon();
+    if (WillRewind()) RewindSoon();
 }
 
 // Not before this end has reached the outer list: the rewind's seek would recall the delivery that carries it, and that
@@ -775,22 +808,23 @@ void PlayControl::RewindAfterEnd() {
         first->Record()->cue.MarkMoved();
         first->CueToStart(list_.Rate(), list_.items.TimeBeforeOut(first));
     }
-    end_ = End::Rewound;
+    GoTo(Place::Rewound);
 }
 
 HRESULT PlayControl::GoToBeginning(ListPosition::Reason reason) {
     const HRESULT hr = list_.position.GoToBeginning(reason);
-    if (SUCCEEDED(hr) && !list_.IsPlaying()) end_ = End::Rewound;
+    if (SUCCEEDED(hr) && !list_.IsPlaying()) GoTo(Place::Rewound);
     return hr;
 }
 
 bool PlayControl::StandsAtBeginning() const {
     const bool isForward = list_.owner.PlaybackRate() > 0;
-    return !list_.IsPlaying() && ((end_ == End::Begins && isForward) || end_ == End::Rewound);
+    const Place place = Now().place;
+    return !list_.IsPlaying() && ((place == Place::Begins && isForward) || place == Place::Rewound);
 }
 
 void PlayControl::MarkBeginning() {
-    end_ = End::Begins;
+    GoTo(Place::Begins);
     list_.history.Note(History::Filled);
 }
 
@@ -806,12 +840,15 @@ void PlayControl::ReviewBeginning() {
 
 void PlayControl::RewindOtherWay() {
     const Item current = list_.items.Current();
-    if (current && !current->IsCommand() && end_ == End::Waits) end_ = End::None;    // it goes back into that film
-    if (end_ == End::Rewound && !list_.IsPlaying()) end_ = End::Rewinds;    // its beginning is the other one now
+    if (const bool isInFilm = current && !current->IsCommand(); !list_.IsPlaying())
+        Change([&](Standing& now) {
+            if (isInFilm) now.GoOn();                                       // it goes back into that film
+            if (now.place == Place::Rewound) now.place = Place::Rewinds;    // its beginning is the other one now
+        });
     if (WillRewind()) RewindSoon();
     // At its time it begins where it does in this direction. On air its news wait in front of it, see TurnNews.
     const Item awaited = FindAwaited();
-    if (awaited && !(awaited == current && awaited->InterruptedAt())) isSought_ = true;
+    if (awaited && !(awaited == current && awaited->InterruptedAt())) EndWaitFor(awaited);
     if (current && !list_.IsPlaying() && list_.history.IsHalted()) GoBackBeforeHalt(current);
 }
 
@@ -823,7 +860,7 @@ void PlayControl::GoBackFromEnd() {
         if (SUCCEEDED(GoToBeginning())) list_.Later({}, [this] { SetPlayState_I(-1); });
         return;
     }
-    end_ = End::None;
+    ForgetEnd();
     list_.history.Note(History::Played);
     list_.owner.SetListState(eZS_Running);
     last->ItemFilePlayStart();
@@ -835,18 +872,18 @@ bool PlayControl::GoOnBehindEnd() {
     if (!api) return false;
     if (list_.next.Repeats()) return RepeatBehindEnd();
     if (!HasMoreBehindEnd()) return false;
-    end_ = End::Stopped;    // and not back to its start
+    MarkEnded();    // and not back to its start
     return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
 }
 
 Item PlayControl::EndedBehind() const {
-    const Item passed = passed_.Get();
+    const Item passed = Now().passed;
     return list_.items.IndexOf(passed) >= 0 ? passed : list_.items.Current();
 }
 
 bool PlayControl::HasMoreBehindEnd() const {
-    const End end = end_;
-    const bool hasEnded = list_.owner.ListState() == eZS_Stopped && (end == End::Stopped || end == End::Rewinds);
+    const Place place = Now().place;
+    const bool hasEnded = list_.owner.ListState() == eZS_Stopped && (place == Place::Ended || place == Place::Rewinds);
     if (!hasEnded || list_.owner.PlaybackRate() < 0 || list_.next.Repeats()) return false;
     ListHold hold(list_.locks, LockMode::Read, "HasMoreBehindEnd");
     const Item last = hold ? WithoutCommand(EndedBehind()) : Item();
@@ -855,15 +892,15 @@ bool PlayControl::HasMoreBehindEnd() const {
 
 bool PlayControl::StandsOn(IUnknown* object) const {
     const Item current = WithoutCommand(list_.items.Current());
-    return (list_.IsPlaying() || end_ == End::Waits) && current && IsSameItem(current->Identity(), object);
+    return (list_.IsPlaying() || Now().place == Place::Behind) && current && IsSameItem(current->Identity(), object);
 }
 
 bool PlayControl::RepeatBehindEnd() {
     if (list_.IsPlaying()) return list_.WaitsForItsTurn();    // a start of the outer list in a break has begun the pass
-    const End end = end_;                                     // it rewinds while a break is on air
-    const bool hasEnded = end == End::Stopped || end == End::Rewinds || end == End::Rewound;
+    const Place place = Now().place;                          // it rewinds while a break is on air
+    const bool hasEnded = place == Place::Ended || place == Place::Rewinds || place == Place::Rewound;
     if (list_.owner.ListState() != eZS_Stopped || !hasEnded) return false;
-    if (end == End::Stopped) end_ = End::Rewinds;
+    if (place == Place::Ended) GoTo(Place::Rewinds);
     return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
 }
 
@@ -882,13 +919,8 @@ void PlayControl::GoBackBeforeHalt(const Item& current) {
     list_.closer.KeepOpen(current);
 }
 
-void PlayControl::MarkMissed(const Item& item, double seconds) {
-    missedAt_ = seconds;
-    missed_ = item;
-}
-
 void PlayControl::ReviewFirst(bool waitsForTurn) {
-    const Item missed = missed_.Get();
+    const Item missed = Missed();
     if (!missed) return;
     if (!waitsForTurn) return ForgetMissed();
     if (list_.outlook.ReadinessOf(missed) != Readiness::Ready) return;
@@ -898,12 +930,14 @@ void PlayControl::ReviewFirst(bool waitsForTurn) {
 
 // It has been opened before this step, if it can be.
 void PlayControl::ReturnToMissed() {
-    const Item missed = missed_.Exchange(nullptr);
-    if (!missed || list_.items.IndexOf(missed) < 0) return;
-    if (list_.outlook.ReadinessOf(missed) == Readiness::Ready)
-        list_.position.PlaylistPosSet_I(missed->Identity(), missedAt_);
+    const Standing::Missed missed = Now().missed;
+    if (!missed.item) return;
+    ForgetMissed();
+    if (list_.items.IndexOf(missed.item) < 0) return;
+    if (list_.outlook.ReadinessOf(missed.item) == Readiness::Ready)
+        list_.position.PlaylistPosSet_I(missed.item->Identity(), missed.seconds);
     else
-        list_.starter.PassOver(missed);
+        list_.starter.PassOver(missed.item);
 }
 
 // ---- On air and off ----
@@ -982,7 +1016,8 @@ bool PlayControl::HasOthersThatPlay(const std::vector<Item>& missing) const {
 
 HRESULT PlayControl::PutFirstOnAir(const Item& item, Cause cause) {
     if (!list_.items.Background()) list_.owner.Output().RestartClock_I();
-    const bool hasPaused = std::exchange(pausedOn_, Stretch()) == Stretch(item);
+    const bool hasPaused = Now().left.pausedOn == Stretch(item);
+    Change([](Standing& now) { now.left.pausedOn = {}; });
     const HRESULT hr = list_.switcher.SwitchWithTransition(list_.items.Background(), item, SwitchMode::Onward);
     if (hr != S_OK) return hr;
     TakeEndOffAir();
@@ -1001,7 +1036,7 @@ void PlayControl::HaltAtFirst(const Item& item) {
     const Halts halts(nullptr, item, list_.owner.Tree());
     const double stopped = list_.owner.Output().GetInternalReceiver() > 0 ? halts.stop.seconds : 0;
     if (!halts.pauseIn && stopped == 0) return;
-    if (stopped > 0) isShortStop_ = true;
+    if (stopped > 0) Change([](Standing& now) { now.isShortStop = true; });
     PauseAtStart(halts.pauseIn.endless ? 0 : halts.pauseIn.seconds + stopped);
 }
 
@@ -1017,11 +1052,15 @@ void PlayControl::TakeEndOffAir() {
 
 HRESULT PlayControl::PlaylistStop(const Item& removed) {
     ForgetPendingNext();
+    return LeaveAir(removed);
+}
+
+HRESULT PlayControl::LeaveAir(const Item& removed) {
     HRESULT failure = S_OK;
     const Item background = StartBackground(&failure), current = removed ? removed : list_.items.Current();
     if (list_.owner.ListState() == eZS_Paused && current && !current->IsCommand() &&
         list_.owner.Output().HasPictureOf(current->InnerObject().Get()))
-        pausedOn_ = Stretch(current);
+        Change([paused = Stretch(current)](Standing& now) { now.left.pausedOn = paused; });
     RewindBackground(background);
     if (list_.owner.ListState() != eZS_Closed) list_.owner.SetListState(eZS_Stopped);
 
@@ -1041,7 +1080,6 @@ HRESULT PlayControl::PlaylistStop(const Item& removed) {
 
 // Nothing leaves the air. The background is connected again if another client has closed it.
 void PlayControl::StayStopped() {
-    ForgetPendingNext();
     const Item background = StartBackground(nullptr);
     RewindBackground(background);
     if (background && !list_.switcher.IsOnAir(background)) list_.switcher.Reconnect(background);

@@ -1,14 +1,16 @@
 // Start, pause and stop of the list as a whole.
 #pragma once
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <utility>
 
+#include "platform/system/Lock.h"
 #include "playlist/History.h"
 #include "playlist/ItemStarter.h"
 #include "playlist/ListPosition.h"
-#include "playlist/Stretch.h"
+#include "playlist/Standing.h"
 
 namespace nolvaret {
 
@@ -28,6 +30,7 @@ public:
         StopOver,     // a timed one: start times count
     };
     HRESULT SetPlayState_I(double pauseSeconds, Cause cause = Cause::Client);
+    HRESULT Start();    // a client wants it
     // Of a nested list: a client starts the one around it, which ends a pause in both. atTime: that has begun with this
     // one at its start time, and ends no timed pause. keepsWait: no client starts that one to play on, so what waits
     // here for a start time waits on.
@@ -41,7 +44,6 @@ public:
     void GoOnAfterStop();    // its time is over
     // A stop or a close comes: starts that still wait for an opening are over.
     History::Moment EndStarts();
-    History::Moment Stops() const;    // the last of them
     // A timed pause is over: moves the list on if it stood at the end of an item, or on a command. PLAYLIST_E_END: the
     // list is over, and "EOL" has been fired.
     HRESULT PlayPendingNext();
@@ -73,16 +75,16 @@ public:
     // The same at the start of an item, since the one whose last picture that is has left the list.
     void PauseBefore(const ItemList::Item& item, bool isSilent);
     bool StandsBefore(IUnknown* source) const;
-    // Another item comes on air: the hidden one is seen when the list comes back to it, and the silent one heard.
-    void EndCoverUnless(const ItemList::Item& entering) {
-        if (covered_.Get() != entering) covered_ = nullptr;
-        if (silent_.Get() != entering) silent_ = nullptr;
+    void Enter(const ItemList::Item& item) {    // this comes on air
+        Change([&](Standing& now) { now.Enter(item); });
     }
-    void EndSilence() { silent_ = nullptr; }    // a client asks for another picture of the same item
+    void EndSilence() {    // a client asks for another picture of the same item
+        Change([](Standing& now) { now.cover.isSilent = false; });
+    }
     // On the first picture of the item that has just come on air. The pause of a client who has stepped there holds,
     // and so does that of one who has started the list with it.
     void PauseAtStart(double seconds);
-    // A command keeps the list on the last picture of this item.
+    // A command keeps the list on the last picture of this item. None: it begins another one.
     void StandOn(const ItemList::Item& item);
     // This entry is about to be moved or removed. The item whose last picture it holds pauses there without it.
     void LeaveCommand(const ItemList::Item& entry);
@@ -105,35 +107,36 @@ public:
     void StopAtEnd();
     // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
     void HoldLastPicture(IUnknown* source, bool waits);
-    void MarkEnded() { end_ = End::Stopped; }    // before the state tells so
-    bool HasEnded() const { return end_ > End::Paused; }
-    bool IsStarting() const { return starting_ != Starting::No; }    // the list runs, and nothing is on air yet
-    bool HasNeverPlayed() const { return end_ == End::Begins; }      // since it has got its first item
-    bool WillRewind() const { return end_ == End::Rewinds; }         // where it stands doesn't matter any more
+    void MarkEnded() { GoTo(Place::Ended); }                                // before the state tells so
+    bool HasEnded() const;                                                  // or has stopped behind an item
+    bool IsStarting() const { return starting_ != Starting::No; }           // the list runs, and nothing is on air yet
+    bool HasNeverPlayed() const { return Now().place == Place::Begins; }    // since it has got its first item
+    bool WillRewind() const { return Now().place == Place::Rewinds; }       // where it stands doesn't matter any more
     // The list has paused or stopped behind this item, which hasn't been seeked since.
-    bool StandsBehind(const ItemList::Item& item) const { return ended_.IsOf(item) && !ended_.IsOver(); }
+    bool StandsBehind(const ItemList::Item& item) const { return Now().IsBehind(item); }
     // The same, whatever has interrupted the item since: in this turn on air.
-    bool HasStoodBehind(const ItemList::Item& item) const { return ended_.IsOf(item); }
+    bool HasStoodBehind(const ItemList::Item& item) const { return Now().shown.played.IsOf(item); }
     // Only breaks that came there have played since.
-    bool HasStayedBehind(const ItemList::Item& item) const { return ended_ == Stretch(item); }
-    void ForgetPendingNext() {
-        if (end_ == End::Paused) end_ = End::None;
-    }
+    bool HasStayedBehind(const ItemList::Item& item) const { return Now().shown.played == Stretch(item); }
+    void ForgetPendingNext();    // a step has led out of the pause behind an item
     // The list pauses or has stopped until the start time of this item.
     void AwaitStart(const ItemList::Item& item);
     // A client starts that item itself.
     void EndWaitFor(const ItemList::Item& item) {
-        if (HasAwaited(item)) isSought_ = true;
+        Change([&](Standing& now) { now.awaited.isSought |= now.HasAwaited(item); });
     }
-    bool Waits() const { return FindWaitedFor() != nullptr; }
-    bool Awaits(const ItemList::Item& item) const { return item && FindWaitedFor() == item; }
+    // The pass that follows begins with the item that the list awaits; else that is still to come in this one.
+    void AwaitBefore(bool liesBefore) {
+        Change([&](Standing& now) { now.awaited.liesBefore = liesBefore; });
+    }
+    bool Waits() const { return Now().WaitsFor() != nullptr; }
+    bool Awaits(const ItemList::Item& item) const { return item && Now().WaitsFor() == item; }
     // The same, also when a pause, a stop or a position in the item has come since.
-    bool HasAwaited(const ItemList::Item& item) const { return item && FindAwaited() == item; }
+    bool HasAwaited(const ItemList::Item& item) const { return Now().HasAwaited(item); }
     // Its turn has come, and begins as it would have then, when the time has: no client has sent the list there.
-    bool IsInTurn(const ItemList::Item& item) const { return HasAwaited(item) && !isSought_ && !StandsBehind(item); }
-    ItemList::Item FindAwaited() const { return awaited_.Get(); }    // also when a pause or a stop has come since
+    bool IsInTurn(const ItemList::Item& item) const;
+    ItemList::Item FindAwaited() const { return Now().awaited.item; }    // also when a pause or a stop has come since
     ItemList::Item FindAwaitedFilm() const;    // what plays then: the item, or behind a command the next one
-    bool StartsOutOfWaitFor(const ItemList::Item& item) const { return startsOutOf_.Get() == item; }    // in this step
     // A client has started this item out of that wait, if it is current: its start time is used up, unless the list is
     // stopped, started anew or sent to another item before.
     void MarkBegun(const ItemList::Item& item);
@@ -145,15 +148,18 @@ public:
     // The same when that change has moved the list: what it stands on now may have a start time of its own.
     void WaitOnward();
     // After a seek the end that was reached leaves nothing to do: no next item, no rewind, no repeat of that end.
-    void ForgetEnd() { end_ = End::None; }
-    // The same before a seek, which also ends the wait for the start time of another item. When it fails the list stays
-    // where it was.
-    class Leaving;
+    void ForgetEnd() { GoTo(Place::Inside); }
+    // The same before a seek, which also ends the wait for the start time of another item. When it fails the list goes
+    // back to what this returns.
+    Standing Leave(const ItemList::Item& goal);
+    void ReturnTo(const Standing& before);
     // The stopped list was sent to this place, and another item stands in, since this one can't be opened. It is tried
     // again at the next start, unless the list is given another position.
-    void MarkMissed(const ItemList::Item& item, double seconds);
-    void ForgetMissed() { missed_ = nullptr; }
-    ItemList::Item Missed() const { return missed_.Get(); }
+    void MarkMissed(const ItemList::Item& item, double seconds) {
+        Change([&](Standing& now) { now.missed = {item, seconds}; });
+    }
+    void ForgetMissed() { MarkMissed(nullptr, 0); }
+    ItemList::Item Missed() const { return Now().missed.item; }
     // The same in a nested list that plays already: until its turn it goes back to that item, once it can be opened.
     void ReviewFirst(bool waitsForTurn);
     // This nested list has ended, and goes on with what it has got there since, or behind the breaks of its item begins
@@ -162,7 +168,9 @@ public:
     // A film that can play now follows there. Any thread.
     bool HasMoreBehindEnd() const;
     // A command has led over the list's end, past this entry. Until an item comes on air again.
-    void PassOverTo(const ItemList::Item& last) { passed_ = last; }
+    void PassOverTo(const ItemList::Item& last) {
+        Change([&](Standing& now) { now.passed = last; });
+    }
     // The entry behind which the list stands when it has ended.
     ItemList::Item EndedBehind() const;
     // The list plays this item, or stands behind its end.
@@ -180,7 +188,25 @@ public:
     // The background, running; empty when there is none, or when it can't be started. That isn't an error to the list.
     ItemList::Item StartBackground(HRESULT* result);
 
+    // Where the list stands. Any thread; several questions that belong together ask one copy.
+    Standing Now() const {
+        Hold hold(standingLock_);
+        return standing_;
+    }
+
 private:
+    using Place = Standing::Place;
+    template <class Event>
+    void Change(Event event) {
+        Standing before;    // its last references go with the lock free
+        Hold hold(standingLock_);
+        before = standing_;
+        std::invoke(event, standing_);
+    }
+    void GoTo(Place place) {
+        Change([&](Standing& now) { now.place = place; });
+    }
+
     // Empty: the feed that comes first has been lost since it was found open, and a step can't wait for it.
     std::optional<HRESULT> TryPlayState(double pauseSeconds, Cause cause, History::Moment begin, bool mayWait);
     std::optional<HRESULT> GoToStart(double pauseSeconds, const ItemList::Item& awaited);
@@ -194,12 +220,11 @@ private:
     bool WaitsBehindCurrent() const;
     bool StandsOnAwaited(const ItemList::Item& awaited) const;
     ItemList::Item FindPutBefore(const ItemList::Item& awaited) const;
-    HRESULT MoveOnAfterPause(const ItemList::Item& awaited);
+    HRESULT MoveOnAfterPause(const ItemList::Item& awaited, bool isStarted = false);
     void SetRunState(double pauseSeconds);
     double PauseLeft() const;
-    void SuspendWait() { isSuspended_ = true; }
-    ItemList::Item FindWaitedFor() const { return isSuspended_ ? ItemList::Item() : awaited_.Get(); }
-    ItemList::Item FindSuspended() const { return isSuspended_ ? awaited_.Get() : ItemList::Item(); }
+    void SuspendWait() { Change(&Standing::Order); }
+    ItemList::Item TakeAwaited();    // the list goes on from there
     bool IsToCome(const ItemList::Item& awaited) const;
     bool HasBegun(const ItemList::Item& item) const;
     bool IsLeftSince(History::Moment moment) const;
@@ -217,6 +242,7 @@ private:
     void RewindAfterEnd();
     void ReturnToMissed();
     bool HasOthersThatPlay(const std::vector<ItemList::Item>& missing) const;
+    HRESULT LeaveAir(const ItemList::Item& removed = {});
     void StayStopped();
     void RewindBackground(const ItemList::Item& background);
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
@@ -235,54 +261,8 @@ private:
     std::shared_ptr<NextOpening> nextOpening_;          // of the thread that sends the pause
     enum class Starting { No, Plainly, KeepsWaits };    // KeepsWaitInside
     std::atomic<Starting> starting_{Starting::No};
-    double pauseBehindStop_ = -1;    // as for SetPlayState_I
-    // Where the list stands, until it is given another position.
-    enum class End {
-        None,
-        Begins,     // at its beginning, since it has got its first item
-        Rewound,    // the same after its end, ready for a start
-        Paused,     // behind an item: the next one follows the pause
-        Waits,      // behind one, over the background: the next one has a start time
-        Stopped,    // behind the last: a start comes to that end again
-        Rewinds,    // behind the last: it is to go back to its start
-    };
-    std::atomic<End> end_{End::None};
-    Stretch ended_;    // what the item that the list stands behind had played
-    std::atomic<uint64_t> picturesThen_{0};
-    CAutoObj<CCoZItem> awaited_, startsOutOf_, passed_;
-    std::atomic<bool> isSuspended_{false};    // a pause or a stop has come since: the list doesn't go on by itself
-    std::atomic<bool> isSought_{false};       // a client has sent the list to the one that it awaits
-    CAutoObj<CCoZItem> silent_, covered_;     // until the list runs again: see IsSilentBehind and StandsBefore
-    std::atomic<bool> isShortStop_{false};    // the same for a nested list that was stopped, whatever it shows
-    CAutoObj<CCoZItem> missed_;
-    double missedAt_ = 0;    // seconds of its play time, as for PlaylistPosSet_I
-    Stretch pausedOn_;       // the list was stopped in a pause on its picture
-    // Plays behind a timed stop whatever its start time: it was on air, or a client has sent the list there since.
-    Stretch resumes_;
-    std::atomic<int> openingFirst_{0};
-};
-
-class PlayControl::Leaving {
-public:
-    Leaving(PlayControl& play, const ItemList::Item& goal)
-        : play_(play),
-          end_(play.end_.exchange(End::None)),
-          awaited_(play.awaited_.Get()),
-          isSuspended_(play.isSuspended_),
-          missed_(play.missed_.Exchange(nullptr)),
-          resumes_(std::exchange(play.resumes_, Stretch(goal))) {
-        play.isSought_ = play.HasAwaited(goal);
-        if (!play.isSought_) play.AwaitStart(nullptr);
-    }
-    void Undo();
-
-private:
-    PlayControl& play_;
-    const End end_;
-    const ItemList::Item awaited_;
-    const bool isSuspended_;
-    const ItemList::Item missed_;
-    const Stretch resumes_;
+    mutable Lock standingLock_;    // a leaf
+    Standing standing_ GUARDED_BY(standingLock_);
 };
 
 }    // namespace nolvaret

@@ -23,6 +23,20 @@ bool IsCurrentItem(const Item& item, IUnknown* object) {
            (item->IsCommand() && IsSameItem(item->Identity(), object));
 }
 
+bool TakesNoTime(const Item& owner, const Item& playing) {
+    return playing->IsInterrupted() || (playing != owner && playing->HasClockTime());
+}
+
+std::vector<Item> EntriesOf(const ItemList& items, IUnknown* object) {
+    const Item first = items.FindListItem(object);
+    if (!first) return {};
+    std::vector<Item> entries{first};
+    if (QueryFor<IZItem>(object)) return entries;
+    for (int32_t index = items.IndexOf(first) + 1; index < items.Count(); ++index)
+        if (IsSameItem(items.At(index)->Identity(), object)) entries.push_back(items.At(index));
+    return entries;
+}
+
 Item PlaylistParts::GetPlayingOrBackground() {
     return owner.ListState() == eZS_Stopped ? items.Background() : GetPlayingItem();
 }

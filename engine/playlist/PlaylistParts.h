@@ -10,6 +10,7 @@
 #include "playlist/FilmDisks.h"
 #include "playlist/FilmLengths.h"
 #include "playlist/History.h"
+#include "playlist/ItemCalls.h"
 #include "playlist/ItemCloser.h"
 #include "playlist/ItemList.h"
 #include "playlist/ItemStarter.h"
@@ -17,6 +18,7 @@
 #include "playlist/ListEditor.h"
 #include "playlist/ListOptions.h"
 #include "playlist/ListPosition.h"
+#include "playlist/ListSpeed.h"
 #include "playlist/NextItem.h"
 #include "playlist/OpenFailures.h"
 #include "playlist/Outlook.h"
@@ -84,6 +86,8 @@ public:
     NextItem next{*this};
     PlayControl play{*this};
     ListPosition position{*this};
+    ListSpeed speed{*this};
+    ItemCalls calls{*this};
     ListEditor editor{*this};
     OwnBackground background{*this};
     PlaylistTimecode timecode{*this};
@@ -117,5 +121,9 @@ public:
 
 // Whether the object is this item or plays for it; never for an empty one.
 bool IsCurrentItem(const ItemList::Item& item, IUnknown* object);
+// The film stands while this plays in its place: news, or a break by the clock.
+bool TakesNoTime(const ItemList::Item& owner, const ItemList::Item& playing);
+// The entry itself, or all that play a nested list.
+std::vector<ItemList::Item> EntriesOf(const ItemList& items, IUnknown* object);
 
 }    // namespace nolvaret

@@ -452,11 +452,13 @@ bool StandBy::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
 
 bool StandBy::OpenFirst() {
     list_.position.LearnLengthsToMarks();
-    const uint64_t stops = list_.play.Stops();
+    const History::Moment begin = History::Now();
     for (int32_t left = list_.outlook.CountItems(); left > 0; --left) {
         const Item first = list_.play.FindFirst();
         bool isElsewhere = false;    // by a client or a start time
-        auto isOver = [&] { return stops != list_.play.Stops() || (isElsewhere = first != list_.play.FindFirst()); };
+        auto isOver = [&] {
+            return list_.history.Has(History::Stopped, begin) || (isElsewhere = first != list_.play.FindFirst());
+        };
         Wait wait(*this, Wanted::AtStart, isOver, first);
         wait.stands = false;
         wait.ForFirst(first);

@@ -220,7 +220,7 @@ void Switcher::PassFormats(const Item& item) {
 }
 
 HRESULT Switcher::Enter(const Item& item) {
-    list_.play.EndCoverUnless(item);
+    list_.play.Enter(item);
     list_.owner.Output().PackerCurrentSourceSet_I(0, nullptr, item->InnerObject().Get(), item->Path().c_str());
     item->GoBack();
     item->Record()->cue.MarkOnAir();

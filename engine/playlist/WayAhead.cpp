@@ -31,7 +31,7 @@ bool WayAhead::LiesBefore(const Item& item, const Item& other) const {
 bool WayAhead::IsMovedPast(const Item& item, const Item& awaited) const {
     if (item != list_.items.Current() || item == awaited || list_.items.IndexOf(item) < 0) return false;
     return list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited) &&
-           LiesBefore(awaited, item) != awaitsBefore_;
+           LiesBefore(awaited, item) != list_.play.Now().awaited.liesBefore;
 }
 
 // It has played, also if a command holds its last picture, and so a dynamic list won't play it again.
@@ -55,6 +55,15 @@ Item WayAhead::FindFollowing(const Item& item) const {
         if (const std::optional<Item> goal = list_.position.GoalOf(item)) return *goal;
     const Item& next = leg.item;
     const Item unscheduled = next && WillBeSkipped(next) ? FindUnscheduled(next) : nullptr;
+    return unscheduled ? unscheduled : next;
+}
+
+Item WayAhead::FindOnward(const Item& last, const Item& awaited) const {
+    const Leg leg = FindLeg(last, awaited);
+    const bool isThere = list_.items.IndexOf(awaited) >= 0 && list_.items.IsToPlay(awaited);
+    const Item put = isThere && !leg.isMoved ? FindInFront(last, awaited, true) : Item();
+    const Item next = put ? put : isThere ? awaited : leg.item;
+    const Item unscheduled = next && FindWait(next).Now() == WaitRule::Skip ? FindUnscheduled(next) : Item();
     return unscheduled ? unscheduled : next;
 }
 

@@ -1,6 +1,5 @@
 // What comes next in a list, as things are now.
 #pragma once
-#include <atomic>
 #include <vector>
 
 #include "playlist/ItemList.h"
@@ -21,6 +20,9 @@ public:
     // Which entry plays behind this one: behind a command that moves the list the one to which it leads. One that will
     // be passed over until its start time isn't meant. Empty: the list ends.
     ItemList::Item FindFollowing(const ItemList::Item& item) const;
+    // What a start of the stopped list goes on with behind this entry: the item that it awaits, what has been put in
+    // front of that one, or else what follows.
+    ItemList::Item FindOnward(const ItemList::Item& last, const ItemList::Item& awaited) const;
     // The film that plays next, also behind commands, or behind the list's end what its next start begins with: that is
     // kept ready, and named to clients. A command only if there is nothing else.
     ItemList::Item FindCued(const ItemList::Item& item) const;
@@ -60,7 +62,6 @@ protected:
     bool TakesOffAir(const Halt& stop) const;
 
     PlaylistParts& list_;
-    std::atomic<bool> awaitsBefore_{false};    // an item that lies before the current one: the next pass begins with it
 
 private:
     bool IsMovedPast(const ItemList::Item& item, const ItemList::Item& awaited) const;

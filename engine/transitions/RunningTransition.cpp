@@ -86,12 +86,12 @@ void RunningTransition::StopOutgoingSound() {
 
 double RunningTransition::OutgoingVolume() {
     Hold hold(lock_);
-    return mutesOutgoing_ ? 0 : outgoingVolume_;
+    return mutesOutgoing_ ? 0 : mix_.outgoingVolume;
 }
 
 double RunningTransition::IncomingVolume() {
     Hold hold(lock_);
-    return incomingVolume_;
+    return mix_.incomingVolume;
 }
 
 bool RunningTransition::IsHeard(int bit) {
@@ -101,9 +101,9 @@ bool RunningTransition::IsHeard(int bit) {
 
 SoundFade::Heard RunningTransition::FindHeard() const {
     const SoundFade::Heard& below = sound_.OutgoingHeard();
-    const double outgoing = mutesOutgoing_ ? 0 : outgoingVolume_ * below.volume;
-    return {std::min(outgoing + (hasIncomingEnded_ ? 0 : incomingVolume_), 1.0),
-            below.silent << 1 | uint32_t{hasIncomingEnded_}};
+    const bool hasEnded = sound_.HasIncomingEnded();
+    const double outgoing = mutesOutgoing_ ? 0 : mix_.outgoingVolume * below.volume;
+    return {std::min(outgoing + (hasEnded ? 0 : mix_.incomingVolume), 1.0), below.silent << 1 | uint32_t{hasEnded}};
 }
 
 void RunningTransition::StartIncomingSoundAt(double volume, int bit) {
@@ -130,7 +130,6 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     Hold hold(lock_);
     // Only the first frame waits here, to learn the formats.
     if (!WaitUntilWanted(hold) || HasOutgoingEnded()) return false;
-    hasOutgoing_ = true;
     if (!IsPauseRepeat(content.time.eFFlags))
         if (const OnFirst onFirst = std::exchange(onFirstOutgoing_, {}))
             onFirst(content.time.rtStartTime, SourceTimeOf(frame).value_or(content.time).rtStartTime);
@@ -138,11 +137,6 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
         coming_.push_back({ComPtr<IZFFrame_I>(frame), outgoingEnd_});
         if (const ComPtr<IZFFrame_I> shown = coming_[CountPassed()].frame; shown != outgoing_.frame) {
             const MixFormat format = FormatWith(shown.Get());
-            const struct Fitting {
-                std::atomic<bool>& isFitting;
-                ~Fitting() { isFitting = false; }
-            } fitting{isFitting_};
-            isFitting_ = true;
             hold.unlock();
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
@@ -216,12 +210,12 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     if (HRESULT hr = content.Read(frame->Get()); FAILED(hr)) return hr;
 
     Hold hold(lock_);
-    const ComPtr<IZFFrame_I> before = ComesAgain(frame->Get()) ? back_ : nullptr;
+    const ComPtr<IZFFrame_I> before = ComesAgain(frame->Get()) ? mix_.back : nullptr;
     const bool replaces = IsReplaced(frame->Get());
-    back_ = nullptr;
-    if (before || replaces) incomingTimeState_ = timeStateBefore_;
+    mix_.back = nullptr;
+    if (before || replaces) incomingTimeState_ = mix_.lineBefore;
     if (replaces && incomingTimeState_.offset == kNoTime) startTime_ = kNoTime;
-    if (replaces && !mixedOutgoing_.isFrozen) sound_.PutBackOutgoing();
+    if (replaces && !mix_.outgoing.isFrozen) sound_.PutBackOutgoing();
     const int64_t ownTime = content.time.rtStartTime;
     RebaseState line = incomingTimeState_;
     content.time = RebaseFrameTime(line, &content.props.vidProps, content.time, kTimeTolerance);
@@ -231,22 +225,22 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     incoming_ = *frame;
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
-    if (!hasOutgoing_ && startTime_ == kNoTime) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
+    if (!HasOutgoing() && startTime_ == kNoTime) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
     FrameContent last;
     const bool follows =
-        startTime_ == kNoTime && !hasOutgoing_ && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()));
+        startTime_ == kNoTime && !HasOutgoing() && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()));
     if (follows) mutesOutgoing_ |= output.isSilent;
     if (follows && !mutesOutgoing_ && output.madeUp <= 0) sound_.GoOnFrom(last, -output.madeUp);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
-    if (follows && !hasOutgoing_) sound_.NoteOutgoing(last, mutesOutgoing_);
+    if (follows && !HasOutgoing()) sound_.NoteOutgoing(last, mutesOutgoing_);
     if (!positions || isOver_) {
         sound_.Finish(frame->Get(), content);
         return S_FALSE;
     }
     startTime_ = start;
-    mixedTime_ = ownTime;
-    timeStateBefore_ = std::exchange(incomingTimeState_, line);
+    mix_.time = ownTime;
+    mix_.lineBefore = std::exchange(incomingTimeState_, line);
     if (content.time.rtStartTime == start)
         SideDataSet(frame->Get(), kBeginsTransition, sound_.BringsRest() ? kBringsRest : 1);
     if (before && isOutgoingBack_) {    // its sound would be heard twice
@@ -258,12 +252,12 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
             outgoing_.frame = StillOf(BlackPicture(output.props.vidProps).Get());
         ChooseFields(FormatWith(outgoing_.frame.Get()));
         sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
-        outgoingVolume_ = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
-        incomingVolume_ = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
-        mixedOutgoing_ = outgoing_;
+        mix_.outgoingVolume = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
+        mix_.incomingVolume = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
+        mix_.outgoing = outgoing_;
         if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
     }
-    const OutgoingPicture outgoing = mixedOutgoing_;
+    const OutgoingPicture outgoing = mix_.outgoing;
     const MixFormat format = FormatWith(outgoing.frame.Get());
     if (heard) *heard = FindHeard();
     hold.unlock();
@@ -274,14 +268,14 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
 
 // News in a nested list begin at the time of the picture that they interrupt.
 bool RunningTransition::ComesAgain(IZFFrame_I* incoming) const {
-    return back_ && FrameTimeGet(incoming).rtStartTime == mixedTime_ &&
-           HasMark(incoming, kNewsTag) == HasMark(back_.Get(), kNewsTag);
+    return mix_.back && FrameTimeGet(incoming).rtStartTime == mix_.time &&
+           HasMark(incoming, kNewsTag) == HasMark(mix_.back.Get(), kNewsTag);
 }
 
 void RunningTransition::TakeBack(IZFFrame_I* mixed, bool wasShown) {
     Hold hold(lock_);
-    back_ = ComPtr<IZFFrame_I>(mixed);
-    wasShown_ = wasShown;
+    mix_.back = ComPtr<IZFFrame_I>(mixed);
+    mix_.wasShown = wasShown;
 }
 
 std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
@@ -304,7 +298,7 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
-    RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? timeStateBefore_ : incomingTimeState_;
+    RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? mix_.lineBefore : incomingTimeState_;
     const bool begins = line.offset == kNoTime;
     const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
     const int64_t start = begins ? 0 : time.rtStartTime - startTime_, length = time.rtEndTime - time.rtStartTime;
@@ -329,7 +323,7 @@ HRESULT RunningTransition::MixRepeated(ComPtr<IZFFrame_I>* frame, SoundFade::Hea
     Hold hold(lock_);
     const ComPtr<IZFFrame_I> last = incoming_;
     const MixOutput output = output_;
-    if (!std::exchange(hasIncomingEnded_, true)) sound_.EndIncoming();
+    sound_.EndIncoming();
     hold.unlock();
     *frame = StillOf(last.Get());
     if (!*frame) return S_FALSE;
@@ -348,14 +342,14 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
     if (!output_.isClocked) patience = std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked);
     // What was on air before the first mix was the outgoing side.
     FrameContent last;
-    if (startTime_ == kNoTime && !hasOutgoing_ && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
+    if (startTime_ == kNoTime && !HasOutgoing() && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
         if (RunsOn(*output_.lastFrame, last.time.eFFlags))
             nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(last));
     // This frame may last for several outgoing ones. Each is due behind the one before it, however long that took.
     const Clock::time_point begin = Clock::now();
     const auto isLate = [&]() REQUIRES(lock_) { return Clock::now() >= std::max(begin, nextOutgoing_) + patience; };
     const auto lacksPicture = [&]() REQUIRES(lock_) {    // a part of a frame may need the sound of one picture only
-        if (coming_.empty()) return !hasOutgoing_;       // what is left of its sound may last for this frame
+        if (coming_.empty()) return !HasOutgoing();      // what is left of its sound may last for this frame
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
         return FindField(true).picture == coming_.size();
     };
@@ -363,7 +357,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
-        if (isLate() && !isFitting_)
+        if (isLate() && !IsFitting())
             Freeze(output_.lastFrame.Get(), true);
         else
             wake_.wait_for(hold, kRecallInterval);

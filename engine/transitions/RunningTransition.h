@@ -88,6 +88,9 @@ private:
     bool WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);    // false: recalled
     void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
+    bool HasOutgoing() const REQUIRES(lock_) { return !coming_.empty() || outgoingEnd_ > 0; }
+    // A picture has come, and is made ready for the mix.
+    bool IsFitting() const REQUIRES(lock_) { return !coming_.empty() && coming_.back().begin == outgoingEnd_; }
     SoundFade::Heard FindHeard() const REQUIRES(lock_);    // in the last mix
     bool WaitUntilWanted(Hold& hold) REQUIRES(lock_);
     struct Field {
@@ -101,7 +104,9 @@ private:
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
     bool ComesAgain(IZFFrame_I* incoming) const REQUIRES(lock_);
-    bool IsReplaced(IZFFrame_I* incoming) const REQUIRES(lock_) { return back_ && !wasShown_ && !ComesAgain(incoming); }
+    bool IsReplaced(IZFFrame_I* incoming) const REQUIRES(lock_) {
+        return mix_.back && !mix_.wasShown && !ComesAgain(incoming);
+    }
     void MixPicture(ComPtr<IZFFrame_I>* frame, OutgoingPicture outgoing, double position, const MixFormat& format)
         EXCLUDES(lock_);
 
@@ -114,10 +119,8 @@ private:
     std::condition_variable_any wake_;    // one of the two flags has changed, or the outgoing side has frozen
     bool isOver_ GUARDED_BY(lock_) = false;
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
-    bool hasOutgoing_ GUARDED_BY(lock_) = false;
-    bool mutesOutgoing_ GUARDED_BY(lock_);    // also one that had gone silent before the first mix
+    bool mutesOutgoing_ GUARDED_BY(lock_);       // also one that had gone silent before the first mix
     OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
-    std::atomic<bool> isFitting_{false};          // an outgoing picture has come, and is made ready for the mix
     bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame
     struct Coming {
         ComPtr<IZFFrame_I> frame;
@@ -132,19 +135,19 @@ private:
     SoundFade sound_ GUARDED_BY(lock_);
     bool isOutgoingBack_ GUARDED_BY(lock_) = false;    // see StopOutgoingSound
     ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // the last one
-    bool hasIncomingEnded_ GUARDED_BY(lock_) = false;
     MixOutput output_ GUARDED_BY(lock_);
     RebaseState incomingTimeState_ GUARDED_BY(lock_);
 
-    // Of the last mix, for a frame that comes again.
-    ComPtr<IZFFrame_I> back_ GUARDED_BY(lock_);    // has its sound
-    bool wasShown_ GUARDED_BY(lock_) = false;      // back_
-    int64_t mixedTime_ GUARDED_BY(lock_) = kNoTime;
-    RebaseState timeStateBefore_ GUARDED_BY(lock_);
-    OutgoingPicture mixedOutgoing_ GUARDED_BY(lock_);
-
+    struct Mix {
+        int64_t time = kNoTime;                           // of the incoming frame
+        RebaseState lineBefore{};                         // incomingTimeState_ before it
+        OutgoingPicture outgoing{};                       // what it shows of that side
+        double outgoingVolume = 1, incomingVolume = 0;    // behind it
+        ComPtr<IZFFrame_I> back{};    // it comes again, or another frame in its place. Has its sound
+        bool wasShown = false;        // all the same
+    };
+    Mix mix_ GUARDED_BY(lock_);    // the last one
     int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
-    double outgoingVolume_ GUARDED_BY(lock_) = 1, incomingVolume_ GUARDED_BY(lock_) = 0;
 };
 
 }    // namespace nolvaret

@@ -180,7 +180,10 @@ void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {
         }
         if (!IsStillOutgoing() && !std::exchange(hasIncoming_, true) && incomingVolume_ > 0)
             FadeInSound(incomingAudio_, held);
-        if (std::exchange(incomingEnds_, false)) incomingEnd_.FadeOut(incomingAudio_, held);
+        if (incomingState_ == Incoming::FadesOut) {
+            incomingEnd_.FadeOut(incomingAudio_, held);
+            incomingState_ = Incoming::Silent;
+        }
     } else if ((outgoingAudio_.GetLengthSamples() > 0 || outgoingEnded) && AudioPropsIsValid(&outgoingFormat)) {
         int32_t samples = 0;
         audioCalc_.BytesForFrame(&outgoingFormat, frame.time, &samples, kMaxAudioGap);
@@ -269,7 +272,9 @@ void SoundFade::StopOutgoing() {
     outgoingEnd_.FadeOut(outgoingAudio_, std::min(held, SoundEnd::FadeSamples(outgoingAudio_.Format())));
 }
 
-void SoundFade::EndIncoming() { incomingEnds_ = true; }
+void SoundFade::EndIncoming() {
+    if (incomingState_ == Incoming::Plays) incomingState_ = Incoming::FadesOut;
+}
 
 void SoundFade::Finish(IZFFrame_I* frame, const FrameContent& content) {
     if (!HasSound(content)) return;

@@ -58,8 +58,9 @@ public:
     double OutgoingVolumeAt(double position) const { return (1 - position) * outgoingScale_; }    // as of the last mix
     // The outgoing side has ended before it gave a frame, or stalls. This is the last one that was heard of it.
     void NoteOutgoing(const FrameContent& last, bool muted);
-    void StopOutgoing();              // in a few milliseconds
-    void EndIncoming();               // silence follows
+    void StopOutgoing();    // in a few milliseconds
+    void EndIncoming();     // silence follows
+    bool HasIncomingEnded() const { return incomingState_ != Incoming::Plays; }
     int64_t OutgoingAhead() const;    // how much was put and isn't mixed yet
 
     // Whether what was put lasts for so long, give or take a few samples.
@@ -102,8 +103,9 @@ private:
     SoundEnd outgoingEnd_, incomingEnd_;
     int64_t skipped_ = 0;    // of the outgoing sound that is still to come
     bool bringsRest_ = false;
-    bool hasEnded_ = false;        // the outgoing sound, which was faded out
-    bool incomingEnds_ = false;    // with the next frame
+    bool hasEnded_ = false;                             // the outgoing sound, which was faded out
+    enum class Incoming { Plays, FadesOut, Silent };    // FadesOut: with the next frame
+    Incoming incomingState_ = Incoming::Plays;
     double incomingVolume_ = 0;    // that the incoming sound's fade begins with
     uint32_t returned_ = 0;        // the bit of its old sound; see Heard
     Heard ahead_, mixed_;          // of the last frame that was put, and of the last mix

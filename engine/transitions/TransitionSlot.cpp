@@ -89,7 +89,6 @@ TransitionSlot::TransitionSlot() = default;
 TransitionSlot::~TransitionSlot() { TransitionRelease(); }
 
 std::shared_ptr<TransitionSlot::Run> TransitionSlot::Current() const {
-    if (!isRunning_) return nullptr;
     Hold hold(lock_);
     return run_;
 }
@@ -133,7 +132,6 @@ HRESULT TransitionSlot::TransitionBegin(TransitionItem& outgoing, TransitionItem
 
     Hold hold(lock_);
     run_ = std::move(run);
-    isRunning_ = true;
     return S_OK;
 }
 
@@ -220,7 +218,6 @@ void TransitionSlot::End(const std::shared_ptr<Run>& run) {
         std::shared_ptr<Run>* last = &run_;
         while (run && *last && *last != run) last = &(*last)->under;
         ended = std::move(*last);
-        isRunning_ = run_ != nullptr;
     }
     for (; ended; ended = ended->under) {
         LetGo(ended);

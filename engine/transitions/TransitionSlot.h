@@ -85,9 +85,9 @@ public:
 
     // ---- What runs ----
 
-    bool IsRunning() const { return isRunning_; }    // takes no lock
-    bool HasBegun() const;                           // the newest one has shown a frame
-    bool IsToBringIn(IUnknown* object) const;        // one runs, and that object has shown nothing yet
+    bool IsRunning() const { return Current() != nullptr; }
+    bool HasBegun() const;                       // the newest one has shown a frame
+    bool IsToBringIn(IUnknown* object) const;    // one runs, and that object has shown nothing yet
     enum class Outgoing { None, Ends, PlaysOn };
     // Whether a transition runs from this object, and what comes behind its out point.
     Outgoing TransitionHasItem(IUnknown* object) const;
@@ -112,7 +112,6 @@ private:
     Lock endLock_;         // > lock_
     mutable Lock lock_;    // nothing is called under it
     std::shared_ptr<Run> run_ GUARDED_BY(lock_);
-    std::atomic<bool> isRunning_{false};
 };
 
 }    // namespace nolvaret

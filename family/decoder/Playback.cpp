@@ -22,9 +22,7 @@ namespace {
 // moment come late. Backwards they have to last until the stretch before is decoded.
 constexpr size_t kFramesAhead = 4;
 constexpr int64_t kReverseBytes = 64 << 20;
-constexpr double kMaxReverseRate = 2.0;                 // above it only key frames
 constexpr std::chrono::milliseconds kUnseenLook{20};    // for what a stream has sent meanwhile
-constexpr int64_t kFarthest = kEndOfTime / 2;           // behind every end, with room to count on
 // ms; threads that hang in the system are left behind, since an operator waits for the close.
 constexpr uint32_t kThreadsEnd = 150;
 constexpr std::chrono::milliseconds kAnswerWait{100};    // a client may keep the frame
@@ -62,7 +60,8 @@ Playback::Playback(std::unique_ptr<MediaSource> source, std::shared_ptr<ReaderOp
       output_(std::move(output)),
       source_(std::move(source)),
       awaitsSuccessor_(awaitsSuccessor),
-      live_(options_) {}
+      live_(options_),
+      place_(options_) {}
 
 // ---- Opening and closing ----
 
@@ -113,14 +112,18 @@ void Playback::Decode() {
 
 bool Playback::TakeSteering(Steering* steering) {
     Hold hold(lock_);
-    while (!closing_ && !seek_ && !chooseStreams_ && (IsExhausted() || ready_.size() >= Room())) {
+    // A film changes its streams along with its place.
+    const auto mayChoose = [&]() REQUIRES(lock_) { return chooseStreams_ && (seek_ || source_->IsNetwork()); };
+    while (!closing_ && !seek_ && !mayChoose() && (IsExhausted() || ready_.size() >= Room())) {
         if (!isHeld_)
             wake_.wait(hold);
         else if (!DropFrame())    // the delivering thread stands in the pause
             wake_.wait_for(hold, kUnseenLook);
     }
     if (closing_) return false;
-    *steering = {std::exchange(seek_, std::nullopt), std::exchange(chooseStreams_, false), ready_.size() + 1 < Room()};
+    const bool choosesStreams = mayChoose();
+    if (choosesStreams) chooseStreams_ = false;
+    *steering = {std::exchange(seek_, std::nullopt), choosesStreams, ready_.size() + 1 < Room()};
     source_->Interrupt(false);
     return true;
 }
@@ -134,15 +137,13 @@ void Playback::DecodeNext(const Steering& steering) {
     });
 
     const bool isBroken = status == ReadStatus::End && source_->IsBroken();
-    int32_t bytes = 0;
-    if (next.frame) next.frame->FrameVideoGetBytes(&bytes, nullptr);
     Hold hold(lock_);
     if (seek_ || closing_) return;    // a seek has made it stale
     if (status == ReadStatus::Ok) {
         if (std::exchange(startsStretch_, false)) SetFlags(next.frame.Get(), eZFF_Break);
-        frameBytes_ = bytes;
         end_ = next.isLast ? End::Reached : End::Ahead;
         if (!opened_) next.frame->FrameAVPropsGet(&format_);
+        if (!opened_) place_.Open(format_.vidProps);
         ready_.push_back(std::move(next));
         if (!IsLost(source_->Status())) suppliedAt_ = std::chrono::steady_clock::now();
     }
@@ -164,17 +165,15 @@ void Playback::DecodeNext(const Steering& steering) {
 
 size_t Playback::Room() {
     if (!output_) return 1;
-    if (!isReverse_ || frameBytes_ == 0) return kFramesAhead;
-    return std::clamp<size_t>(kReverseBytes / frameBytes_, kFramesAhead, 50);
+    const int64_t frameBytes = std::abs(int64_t{format_.vidProps.nRowBytes} * format_.vidProps.nHeight);
+    if (!place_.IsReverse() || frameBytes == 0) return kFramesAhead;
+    return std::clamp<size_t>(kReverseBytes / frameBytes, kFramesAhead, 50);
 }
 
-void Playback::GoTo(const SeekTarget& seek) {
-    seek_ = place_.from = seek;
-    chooseStreams_ |= std::exchange(hasNewStreams_, false);
-    ++stretch_;
+void Playback::ReadFrom(const SeekTarget& target) {
+    seek_ = target;
     ready_.clear();
     end_ = End::Ahead;
-    place_.isShown = turns_ = false;
     startsStretch_ = true;
     source_->Interrupt(true);
     wake_.notify_all();
@@ -193,94 +192,14 @@ void Playback::MarkBreak() {
 void Playback::SetRate(double rate) {
     {
         Hold hold(lock_);
-        rate_ = rate;
-        const bool isReverse = rate < 0;
-        const bool keysOnly = IsHighSpeed();
-        if (isReverse == isReverse_ && keysOnly == keysOnly_) return;
-        isReverse_ = isReverse;
-        keysOnly_ = keysOnly;
-        if (source_->IsNetwork()) return;
+        if (!place_.SetRate(rate) || source_->IsNetwork()) return;
         // The delivery thread turns round: only it knows which frame was the last to be taken.
-        turns_ = true;
+        place_.RequestTurn();
         ++events_;
-        if (put_ && !positioning_) TurnAhead();
+        if (!positioning_) ReadFrom(place_.TurnAhead());
         wake_.notify_all();
     }
     if (output_) output_->EndWaits();
-}
-
-bool Playback::IsHighSpeed() { return rate_ < 0 ? -rate_ > kMaxReverseRate : rate_ > options_->maxForwardRate.Get(); }
-
-void Playback::Turn() {
-    const bool isShown = place_.isShown;
-    SeekTarget next{isReverse_ ? place_.start : place_.end, 0, isReverse_, keysOnly_, true};
-    // Between two fields the picture turns round in itself: its neighbour alone would leave out a field.
-    const bool hasFields = GetFieldOrder(&format_.vidProps) != 0;
-    const bool comesAgain = isShown && hasFields && !keysOnly_ && place_.direction == (isReverse_ ? 1 : -1);
-    if (!isShown || comesAgain) {
-        next.time = isShown ? place_.start : place_.from.time;
-        next.isNeighbour = false;
-    }
-    GoTo(next);
-    place_.isShown = isShown;    // it may turn once more before the next one comes
-}
-
-// A pause may hold the frame that is being put for long: what comes behind it in the new direction is decoded
-// meanwhile.
-void Playback::TurnAhead() {
-    if (!put_->turnedAt) put_->turnedAt = place_;
-    place_ = put_->held ? *put_->held : Place{{}, true, put_->start, put_->end, put_->direction};
-    Turn();
-    put_->turnedTo = stretch_;
-}
-
-// A pause shows both fields by itself: then the picture needn't come again for a turn, also for one just before it.
-void Playback::StandOnPut() {
-    const bool comesAgain = put_->turnedAt && put_->turnedTo == stretch_ && !place_.from.isNeighbour;
-    put_->direction = 0;
-    if (comesAgain) TurnAhead();
-}
-
-// A step goes to the next picture, whatever the rate. Behind the pause only key frames come again.
-void Playback::ReadWhole() {
-    if (!put_) return;
-    put_->isInPause = true;
-    if (!keysOnly_ || turns_ || positioning_ || closing_) return;
-    keysOnly_ = false;
-    // At high speed it also lasts for those that are left out behind it.
-    if (!isReverse_) put_->end = put_->start + 2 * kEarly;
-    if (!isReverse_ && put_->held) put_->held->end = put_->held->start + 2 * kEarly;
-    TurnAhead();
-}
-
-// After such a put. One that wasn't taken is no picture to go on from, unless it was shown and comes again.
-bool Playback::TakeTurn(Delivery& delivery, Answer answer) {
-    ReadyFrame& frame = delivery.frame;
-    const std::optional<Put> put = std::exchange(put_, std::nullopt);
-    const bool hasTurned = put && put->turnedAt && put->turnedTo == stretch_;
-    if (put && put->held && put->isShown && (hasTurned || delivery.stretch == stretch_)) {
-        GoTo({.time = put->held->start, .isReverse = isReverse_, .keysOnly = keysOnly_});
-        return true;
-    }
-    if (!hasTurned) return false;
-    if (put->held) return true;
-    if (answer == Answer::NotTaken && put->isShown) {
-        if (std::exchange(frame.isLast, false)) SetFlags(frame.frame.Get(), 0, eZFF_Last);    // not in this direction
-        ready_.push_front(std::move(frame));
-    } else if (answer == Answer::NotTaken && !(frame.isLast && put->isInPause)) {
-        place_ = *put->turnedAt;
-        turns_ = true;
-    } else if (!positioning_) {
-        pending_.reset();
-    }
-    return true;
-}
-
-SeekTarget Playback::MakeSeekTarget(const Position& position) {
-    SeekTarget seek{ToRefTime(position.seconds), ToRefTime(std::max(0.0, position.lead)), isReverse_, keysOnly_, false};
-    if (position.seconds < 0) seek.time = isReverse_ ? kFarthest : 0;
-    seek.time = std::min(seek.time, kFarthest);
-    return seek;
 }
 
 void Playback::SetPosition(double seconds, double lead) {
@@ -311,11 +230,12 @@ void Playback::ServePositions() {
         {
             Hold hold(lock_);
             while (position_ && !closing_) {
-                const SeekTarget seek = MakeSeekTarget(*std::exchange(position_, std::nullopt));
+                const Position wanted = *std::exchange(position_, std::nullopt);
+                const SeekTarget seek = place_.TargetAt(wanted.seconds, wanted.lead);
                 if (source_->IsNetwork() && !HasEnded())
                     MarkBreak();    // a live stream can't seek
                 else if (!SkipTo(seek))
-                    GoTo(seek);
+                    ReadFrom(place_.GoTo(seek));
                 const Deadline begun = std::chrono::steady_clock::now();
                 const auto givesWay = [&]() REQUIRES(lock_) {
                     const bool isFinished = follows && !isPutting_ && begun >= turnsFrom;
@@ -358,28 +278,25 @@ bool Playback::ShowOvertaken(Hold& hold) {
 
 // A seek to a frame that is decoded already, as the seek to 0 after every opening, only drops the frames before it.
 bool Playback::SkipTo(const SeekTarget& seek) {
-    if (seek.isReverse || seek.keysOnly || turns_ || seek_ || place_.from.isReverse || place_.from.keysOnly)
-        return false;
+    if (seek_ || !place_.MaySkip(seek)) return false;
     auto found = std::find_if(ready_.begin(), ready_.end(), [&](const ReadyFrame& frame) {
         return frame.start <= seek.time + kEarly && seek.time + kEarly < frame.end;
     });
     if (found == ready_.end()) return false;
     ready_.erase(ready_.begin(), found);
     MarkBreak();
-    place_.from = seek;
-    ++stretch_;
-    place_.isShown = false;
+    place_.SkipTo(seek);
     if (end_ == End::Told) end_ = End::Reached;
     return true;
 }
 
 void Playback::ChooseStreams() {
     Hold hold(lock_);
+    chooseStreams_ = true;
     if (source_->IsNetwork()) {
-        chooseStreams_ = true;
         source_->Interrupt(true);
     } else {
-        hasNewStreams_ = turns_ = true;    // the frames read ahead have the old streams
+        place_.RequestTurn();    // the frames read ahead have the old streams
         ++events_;
     }
     wake_.notify_all();
@@ -389,8 +306,8 @@ HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
     ComPtr<IZFFrame_I> found, clone;
     {
         Hold hold(lock_);
-        const SeekTarget seek = MakeSeekTarget({seconds, 0});
-        if (!SkipTo(seek)) GoTo(seek);
+        const SeekTarget seek = place_.TargetAt(seconds, 0);
+        if (!SkipTo(seek)) ReadFrom(place_.GoTo(seek));
         while (!closing_ && ready_.empty() && !IsExhausted())
             if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
         if (closing_) return E_ABORT;
@@ -421,7 +338,7 @@ bool Playback::Play(bool play) {
 
 // The disk may be well again.
 void Playback::ReadAgain() {
-    if (std::exchange(isUnreadable_, false) && !positioning_) turns_ = true;
+    if (std::exchange(isUnreadable_, false) && !positioning_) place_.RequestTurn();
 }
 
 void Playback::SetConnected(bool connected) {
@@ -455,7 +372,7 @@ bool Playback::DropFrame() {
 
 // A stream on air has sent nothing for so long that all frames are used up, or a recording plays faster than it grows.
 bool Playback::IsStarving() {
-    return ready_.empty() && place_.isShown && CanDeliver() && !IsExhausted() &&
+    return ready_.empty() && place_.IsShown() && CanDeliver() && !IsExhausted() &&
            (source_->IsNetwork() || source_->Status().grows);
 }
 
@@ -463,7 +380,7 @@ bool Playback::TakeNext(Delivery* next) {
     Hold hold(lock_);
     for (;;) {
         if (closing_) return false;
-        if (turns_ && !positioning_) Turn();
+        if (place_.MustTurn() && !positioning_) ReadFrom(place_.Turn());
         if (DropFrame()) continue;
         live_.CountSilence(IsStarving(), ready_, std::chrono::steady_clock::now());
         if (CanDeliver() && (!ready_.empty() || end_ == End::Reached)) {
@@ -479,22 +396,20 @@ bool Playback::TakeNext(Delivery* next) {
     }
     restsSince_.reset();
     isPutting_ = true;
-    *next = {{}, false, events_, stretch_};
+    *next = {{}, false, events_, place_.Stretch()};
     next->isOvertaken = std::exchange(showsOvertaken_, false);
     if (ready_.empty()) return true;
     if (source_->IsNetwork()) {
         next->frame = live_.Take(ready_, source_->Status(), &next->isRepeat);
     } else {
-        if (keysOnly_) {
+        if (place_.ReadsKeysOnly()) {
+            next->highSpeed = place_.Rate();
             next->frame = TakeAtHighSpeed();
         } else {
             next->frame = std::move(ready_.front());
             ready_.pop_front();
         }
-        const bool isSought = !place_.isShown && !place_.from.isNeighbour;
-        const int direction = keysOnly_ ? 0 : isReverse_ ? -1 : 1;
-        put_ = Put{next->frame.start, next->frame.end, direction, !keysOnly_ || isSought};
-        if (keysOnly_) next->highSpeed = rate_;
+        place_.Put(next->frame);
     }
     wake_.notify_all();
     return true;
@@ -518,36 +433,29 @@ void Playback::Deliver() {
         }
         void OnShown() override {
             Hold hold(playback.lock_);
-            if (playback.put_) playback.put_->isShown = true;
+            playback.place_.Show();
         }
         void OnHeldBefore(int64_t distance, int64_t length) override {
             Hold hold(playback.lock_);
-            if (!playback.put_) return;
-            const int64_t start = playback.put_->start - distance;
-            playback.put_->held = Place{{}, true, start, start + length};
+            playback.place_.HoldBefore(distance, length);
         }
         bool MayFollow() override {
             {
                 Hold hold(playback.lock_);
-                if (!playback.put_ || !playback.put_->held) return true;
-                if (stretch == playback.stretch_ && !playback.put_->isShown) {
-                    playback.put_->held.reset();
-                    return true;
-                }
+                if (playback.place_.Follows(stretch)) return true;
             }
             playback.output_->EndWaits();
             return false;
         }
         void OnHeld() override {
             Hold hold(playback.lock_);
-            if (playback.put_ && !playback.put_->held) playback.StandOnPut();
-            if (playback.put_) playback.put_->isInPause = true;
+            playback.ReadFrom(playback.place_.Hold());
             playback.isHeld_ = true;
             playback.wake_.notify_all();
         }
         void OnStep() override {
             Hold hold(playback.lock_);
-            playback.ReadWhole();
+            playback.ReadFrom(playback.place_.Step(playback.positioning_ || playback.closing_));
         }
         bool IsOvertaken() override { return isOvertaken; }
         double ReadAtHighSpeed() override { return highSpeed; }
@@ -577,14 +485,14 @@ ReadyFrame Playback::TakeAtHighSpeed() {
     Z_AV_PROPS props{};
     rest.frame->FrameAVPropsGet(&props);
     const double frame = FrameDurationFromRate(props.vidProps.dblRate, 40 * kMillisecond);
-    const auto length = static_cast<int64_t>(frame * std::abs(rate_));
+    const auto length = static_cast<int64_t>(frame * std::abs(place_.Rate()));
     ReadyFrame part{{}, rest.start, rest.end};
     if (rest.end - rest.start < 2 * length || FAILED(CloneFrame(rest.frame.Get(), part.frame.Put(), eZFC_Reference))) {
         part = std::move(rest);
         ready_.pop_front();
         return part;
     }
-    if (isReverse_)
+    if (place_.IsReverse())
         part.start = rest.end = rest.end - length;
     else
         part.end = rest.start = rest.start + length;
@@ -604,18 +512,14 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     const Answer answer = UnderstandAnswer(hr, frame.isLast);
     Hold hold(lock_);
     EndPut();
-    const int direction = put_ ? put_->direction : 0;
-    const bool passesPause = put_ && !put_->isInPause;
-    if (TakeTurn(delivery, answer) || delivery.stretch != stretch_ || closing_) return;    // a seek has made it stale
-    // A pause at the end shows the last frame and refuses it all the same.
-    if (answer != Answer::NotTaken || (turns_ && frame.isLast && !passesPause)) {
-        place_.isShown = true;
-        place_.start = frame.start;
-        place_.end = frame.end;
-        place_.direction = direction;
+    const auto [outcome, target] = place_.TakeBack(frame, delivery.stretch, answer);
+    ReadFrom(target);
+    if (outcome == FilmPlace::Outcome::ComesAgain) {
+        if (std::exchange(frame.isLast, false)) SetFlags(frame.frame.Get(), 0, eZFF_Last);    // not in this direction
+        ready_.push_front(std::move(frame));
     }
-    if (answer == Answer::Taken && passesPause && !frame.isLast && !keysOnly_ && IsHighSpeed())
-        keysOnly_ = turns_ = true;    // the pause in which all were read is over
+    if (outcome == FilmPlace::Outcome::HasBeenSeen && !positioning_) pending_.reset();
+    if (outcome != FilmPlace::Outcome::Counts || closing_) return;
     if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
     if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
@@ -624,14 +528,15 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (answer != Answer::Lost) return;
     // A receiver that fails at once would race through the film: wait for the frame's own duration.
     const auto until = std::chrono::steady_clock::now() + ToDuration(frame.end - frame.start);
-    while (!closing_ && delivery.stretch == stretch_ && wake_.wait_until(hold, until) != std::cv_status::timeout) {
+    while (!closing_ && delivery.stretch == place_.Stretch() &&
+           wake_.wait_until(hold, until) != std::cv_status::timeout) {
     }
 }
 
 void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     Hold hold(lock_);
     EndPut();
-    if (delivery.stretch != stretch_) return;
+    if (delivery.stretch != place_.Stretch()) return;
     if (hr == E_OUTOFMEMORY)    // told again: nothing else leads on to the next item
         wake_.wait_for(hold, std::chrono::milliseconds(10));
     else if (UnderstandAnswer(hr, true) == Answer::NotTaken)
@@ -653,14 +558,12 @@ double Playback::NextPosition() {
     Hold hold(lock_);
     while (isPutting_ && !closing_ && wake_.wait_until(hold, limit) != std::cv_status::timeout) {
     }
-    if (pending_) return *pending_;
-    const int64_t before = std::max<int64_t>(place_.start - 2 * kEarly, 0);
-    return ToSeconds(!place_.isShown ? place_.from.time : isReverse_ ? before : place_.end);
+    return pending_ ? *pending_ : place_.NextPosition();
 }
 
 bool Playback::IsAtEnd() {
     Hold hold(lock_);
-    return (HasEnded() && !turns_) || (restsAtEnd_ && restsSince_ == events_);
+    return (HasEnded() && !place_.MustTurn()) || (restsAtEnd_ && restsSince_ == events_);
 }
 
 void Playback::EndStream() {
@@ -681,18 +584,13 @@ Z_AV_PROPS Playback::Format() {
 
 bool Playback::HasNext() {
     Hold hold(lock_);
-    return turns_ || positioning_ || closing_ || !ready_.empty() || IsExhausted();
+    return place_.MustTurn() || positioning_ || closing_ || !ready_.empty() || IsExhausted();
 }
 
-// For a pause while only key frames come: they may stand for long, and an operator looks for a place in the film.
 bool Playback::AwaitsExactPicture() {
-    if (!put_ || turns_ || positioning_ || closing_) return false;
-    if (!std::exchange(put_->isExact, true)) {
-        const int64_t start = put_->held ? put_->held->start : put_->start;
-        GoTo({.time = start, .isReverse = isReverse_, .keysOnly = keysOnly_});
-        put_->exactIn = stretch_;
-    }
-    return put_->exactIn > 0 && put_->exactIn == stretch_ && !(ready_.empty() && IsExhausted());
+    if (place_.MustTurn() || positioning_ || closing_) return false;
+    ReadFrom(place_.FindExact());
+    return place_.AwaitsExact() && !(ready_.empty() && IsExhausted());
 }
 
 int Playback::FramesWaiting() {

@@ -7,9 +7,9 @@
 #include <memory>
 #include <optional>
 
+#include "family/decoder/FilmPlace.h"
 #include "family/decoder/LiveFrames.h"
 #include "foundation/SimpleThread.h"
-#include "packer/ReceiverAnswer.h"
 
 namespace nolvaret {
 
@@ -71,8 +71,8 @@ private:
     struct Delivery {
         ReadyFrame frame;    // none: the end is to be told
         bool isRepeat = false;
-        uint64_t events = 0;    // events_ when it was taken
-        uint64_t stretch = 0;
+        uint64_t events = 0;     // events_ when it was taken
+        uint64_t stretch = 0;    // of the film
         double highSpeed = 0;    // for which it was read; 0: every frame is
         bool isOvertaken = false;
     };
@@ -88,19 +88,15 @@ private:
     bool IsExhausted() REQUIRES(lock_) { return end_ != End::Ahead; }
     bool HasEnded() REQUIRES(lock_) { return end_ == End::Reached || end_ == End::Told; }
     size_t Room() REQUIRES(lock_);
-    void GoTo(const SeekTarget& seek) REQUIRES(lock_);
+    void ReadFrom(const SeekTarget& target) REQUIRES(lock_);
+    void ReadFrom(const std::optional<SeekTarget>& target) REQUIRES(lock_) {
+        if (target) ReadFrom(*target);
+    }
     bool SkipTo(const SeekTarget& seek) REQUIRES(lock_);
     void MarkBreak() REQUIRES(lock_);
-    void Turn() REQUIRES(lock_);
-    void TurnAhead() REQUIRES(lock_);
-    void StandOnPut() REQUIRES(lock_);
-    bool IsHighSpeed() REQUIRES(lock_);
-    void ReadWhole() REQUIRES(lock_);
     void ReadAgain() REQUIRES(lock_);
     bool HasNext();
     bool AwaitsExactPicture() REQUIRES(lock_);
-    bool TakeTurn(Delivery& delivery, Answer answer) REQUIRES(lock_);
-    SeekTarget MakeSeekTarget(const Position& position) REQUIRES(lock_);
 
     bool Rests() REQUIRES(lock_) { return restsSince_ == events_; }
     bool CanDeliver() REQUIRES(lock_);
@@ -126,9 +122,8 @@ private:
 
     // Decoding
     std::optional<SeekTarget> seek_ GUARDED_BY(lock_);    // asked for, not yet begun
-    bool chooseStreams_ GUARDED_BY(lock_) = false, hasNewStreams_ GUARDED_BY(lock_) = false;
+    bool chooseStreams_ GUARDED_BY(lock_) = false;
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
-    int64_t frameBytes_ GUARDED_BY(lock_) = 0;
     // Of the source: it has no more frames. One that is broken may have a successor, and then tells no end.
     enum class End { Ahead, LeftToSuccessor, Reached, Told } end_ GUARDED_BY(lock_) = End::Ahead;
     bool isUnreadable_ GUARDED_BY(lock_) = false;    // it ended there since its disk gave only errors
@@ -147,28 +142,7 @@ private:
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
 
     // Rate and position
-    double rate_ GUARDED_BY(lock_) = 1;
-    bool isReverse_ GUARDED_BY(lock_) = false, keysOnly_ GUARDED_BY(lock_) = false, turns_ GUARDED_BY(lock_) = false;
-    uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each jump
-    struct Place {
-        SeekTarget from;         // where the stretch began
-        bool isShown = false;    // a frame of it was taken; the last one had these times:
-        int64_t start = 0, end = 0;
-        int direction = 0;    // 1 or -1: it has played so; 0: in a pause, or only for other frames
-    };
-    Place place_ GUARDED_BY(lock_);
-    struct Put {
-        int64_t start, end;                 // of the frame that is being put
-        int direction;                      // as in Place
-        bool isExact = true;                // its picture is that of its time, or has been asked for
-        std::optional<Place> turnedAt{};    // from there the source was turned round meanwhile,
-        uint64_t turnedTo = 0;              // which began this stretch
-        uint64_t exactIn = 0;               // this one begins with the exact picture; 0: none does
-        bool isInPause = false;             // which shows it, or steps over it
-        bool isShown = false;               // though it is refused, since it is to look different
-        std::optional<Place> held{};        // a pause shows this earlier frame, and that one hasn't been shown
-    };
-    std::optional<Put> put_ GUARDED_BY(lock_);
+    FilmPlace place_ GUARDED_BY(lock_);
     std::optional<Position> position_ GUARDED_BY(lock_);    // the last one asked for
     std::optional<double> pending_ GUARDED_BY(lock_);       // the same, until a frame of it is taken
     bool positioning_ GUARDED_BY(lock_) = false;

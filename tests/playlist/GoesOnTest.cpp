@@ -523,6 +523,24 @@ TEST(RunningList, KeepsTheBreaksAndTheEndInAnItemWithItsOwnRate) {
         }
 }
 
+// It shows each picture several times, and none of them on both sides.
+TEST(RunningList, ABreakPartsNoPictureOfAnItemWithItsOwnRate) {
+    for (const double rate : {0.3, 0.5, 0.7}) {
+        OnePass list;
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 39));
+        film.As<IZProps>()->PropsSet(u"object::internal.convert_frame", u"true");
+        ASSERT_EQ(film.As<IZFile>()->FileRateSet(rate), S_OK);
+        film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(LongFilm()), BStr(Pictures(200, 204)), nullptr);
+        list.Play();
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        const auto news = std::ranges::find(frames, 200, &Record::Entry::number);
+        ASSERT_TRUE(news != frames.begin() && news != frames.end()) << list.Runs();
+        const int last = std::prev(news)->number;
+        EXPECT_EQ(std::count_if(news, frames.end(), [&](auto& frame) { return frame.number == last; }), 0)
+            << list.Runs();
+    }
+}
+
 TEST(RunningList, AnItemWithItsOwnRateFadesIntoItsBreakOnce) {
     for (const auto& [rate, pace] : {std::pair(0.5, "1"), {2.0, "1"}, {0.5, "0"}, {2.0, "0"}, {3.0, "0"}}) {
         SCOPED_TRACE(testing::Message() << rate << " with pace " << pace);

@@ -8,6 +8,7 @@
 #include "playlist/Awaited.h"
 #include "playlist/History.h"
 #include "playlist/ItemList.h"
+#include "playlist/Lull.h"
 #include "playlist/Scheduler.h"
 #include "tests/fileobject/FileTools.h"
 
@@ -269,6 +270,35 @@ TEST(Awaited, IsHopedForUntilThen) {
             const auto ms = std::chrono::duration_cast<milliseconds>(last - turn).count();
             EXPECT_EQ(isForEver ? kForEver : ms, until[wanted]) << name << " " << wanted;
         }
+}
+
+TEST(Lull, LastsUntilPicturesComeForAWhile) {
+    using std::chrono::milliseconds;
+    const int feed = 0, other = 0;
+    const struct {
+        int time;    // ms
+        const int* source;
+        uint64_t pictures;
+        bool mayBeQuiet, stands;
+        int lostFor;
+    } looks[] = {
+        {0, &feed, 5, true, false, 0},                                             // the first look can't compare
+        {100, &feed, 9, true, false, 0},                                           // it plays
+        {200, &feed, 9, true, false, 0},                                           // the next picture may be on its way
+        {300, &feed, 9, true, true, 100},                                          // it has fallen silent
+        {400, &feed, 10, true, false, 200},                                        // a late picture
+        {500, &feed, 10, true, false, 300},                                        // was no return
+        {600, &feed, 10, false, false, 400},                                       // a pause begins
+        {800, &feed, 12, true, false, 600},  {1000, &feed, 15, true, false, 0},    // it has really played since
+        {1100, &feed, 15, true, false, 0},   {1200, &feed, 15, true, true, 100},
+        {1300, &other, 15, true, true, 0},    // something else is on air
+    };
+    Lull lull;
+    for (const auto& look : looks) {
+        lull.Look(Lull::Time(milliseconds(look.time)), look.source, look.pictures, look.mayBeQuiet);
+        EXPECT_EQ(lull.Stands(), look.stands) << look.time;
+        EXPECT_EQ(lull.LostFor(), milliseconds(look.lostFor)) << look.time;
+    }
 }
 
 TEST(ItemUse, IsNotClosedWhileAThreadStartsIt) {

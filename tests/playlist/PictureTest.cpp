@@ -99,6 +99,33 @@ Z_VID_PROPS PlayedFormat(TestList& list) {
     return shown.vidProps;
 }
 
+TEST(PlaylistPicture, AFilmForBothEyesShowsTheLeftOneInAListOfFlatPictures) {
+    const std::string left = MakeClip({.frames = 5}), right = MakeClip({.frames = 5, .firstNumber = 2000});
+    for (const bool isFlat : {true, false}) {
+        TestList list;
+        list.Set("loop", "false");
+        Z_VID_PROPS format{};
+        format.eVideoFormat = eZVF_PAL;
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, isFlat ? &format : nullptr);
+        list.Add(left, "right_eye_video='" + right + "'");
+        int shown = 0;
+        list.Watch([&](IZFrame* frame) {
+            Z_AV_PROPS props{};
+            frame->FrameAVPropsGet(&props);
+            if (list.State() <= eZS_Stopped) return;
+            ++shown;
+            EXPECT_EQ(props.vidProps.e3DFormat, isFlat ? eZ3D_None : eZ3D_FullSideBySide);
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent("EOL");
+        list.Close();
+        EXPECT_EQ(shown, 5);
+        if (!isFlat) continue;
+        const std::vector<Record::Entry> frames = list.record.Frames();
+        for (int number = 0; number < 5; ++number) EXPECT_EQ(frames[number].number, number);
+    }
+}
+
 TEST(PlaylistPicture, ATurnedItemIsAsHighAsItWasWide) {
     TestList list;
     list.Add("colorbars-pal", "out=1").As<IZProps>()->PropsSet(u"object::rotate", u"right");
