@@ -64,14 +64,15 @@ Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Ite
 }
 
 // Behind the item's end it would come too late.
-bool BreakPlayer::IsOnItsWay(const Item& owner, const BreakList::Entry& entry, bool isDueNow) const {
+bool BreakPlayer::IsOnItsWay(const Item& owner, const BreakList::Entry& entry) const {
+    const std::chrono::milliseconds late(std::abs(owner->Position() - entry.key) / kMillisecond);
     return !entry.isCommand && !owner->Breaks().IsOver() &&
-           list_.starter.IsOnItsWay(entry.item, std::abs(owner->Position() - entry.key), isDueNow);
+           list_.starter.IsOnItsWay(entry.item, ItemOpening::Clock::now() - late);
 }
 
 std::optional<BreakList::Entry> BreakPlayer::FindAwaited(const Item& owner) const {
     for (const BreakList::Entry& awaited : owner->Breaks().Awaited())
-        if (!IsOnItsWay(owner, awaited, false)) return awaited;
+        if (!IsOnItsWay(owner, awaited)) return awaited;
     return std::nullopt;
 }
 
@@ -79,8 +80,7 @@ std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
     if (const std::optional<BreakList::Entry> awaited = FindAwaited(owner)) return awaited;
     BreakList& breaks = owner->Breaks();
     std::optional<BreakList::Entry> due = breaks.FindDueBreak(IsForward());
-    for (; due && IsOnItsWay(owner, *due, true); due = breaks.FindDueBreak(IsForward()))
-        breaks.Await(*due, IsForward());
+    for (; due && IsOnItsWay(owner, *due); due = breaks.FindDueBreak(IsForward())) breaks.Await(*due, IsForward());
     return due;
 }
 
@@ -263,7 +263,7 @@ void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Oc
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {
     const int64_t duration = item->GetItemPlayDuration();
-    StartedItem started = list_.starter.StartBreak(item, position, ItemStarter::When::Now);
+    StartedItem started = list_.starter.StartBreak(item, position);
     if (!started) {
         list_.lengths.CountAsMissing(item);
         Fire(owner, item, "error-start");
@@ -434,14 +434,16 @@ void BreakPlayer::Prepare(bool hasTurned) {
         if (isIn(needed, item)) continue;
         item->Record()->cue.MarkMoved();
         if (item->Record()->startsSoon > 0)    // the schedule has opened it at its other end
-            AfterStep([this, item] { list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead); });
+            AfterStep([this, item] { list_.starter.PrepareBreak(item); });
     }
     for (const Item& item : before.All()) {
         if (isIn(needed, item)) continue;
-        if (hasTurned)
-            list_.closer.DeactivateBehindTurn(item);
-        else
-            AfterStep([this, item] { list_.closer.BreakItemDeactivate(item); });
+        if (hasTurned) {
+            item->Record()->cue.MarkStale();
+            list_.closer.KeepOpen(item);
+        } else {
+            AfterStep([this, item] { list_.closer.Deactivate(item); });
+        }
     }
     ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
 }
@@ -490,8 +492,8 @@ bool BreakPlayer::IsPrepared(const Item& item) const {
 
 // On the pool: the list may move on meanwhile. A failure is reported at the break's turn.
 void BreakPlayer::InitBreak(const Item& item) {
-    if (IsPrepared(item)) list_.starter.StartBreak(item, 0, ItemStarter::When::Ahead);
-    list_.closer.BreakItemDeactivate(item);
+    if (IsPrepared(item)) list_.starter.PrepareBreak(item);
+    list_.closer.Deactivate(item);
     Review();
 }
 

@@ -87,7 +87,7 @@ private:
     };
 
     bool IsForward() const;
-    bool IsOnItsWay(const ItemList::Item& owner, const BreakList::Entry& entry, bool isDueNow) const;
+    bool IsOnItsWay(const ItemList::Item& owner, const BreakList::Entry& entry) const;
     std::optional<BreakList::Entry> FindAwaited(const ItemList::Item& owner) const;
     ItemList::Item FindNextByClock(const ItemList::Item& owner, const ItemList::Item& placed) const;
     ItemList::Item WithOwner(IUnknown* source, const std::function<void(const ItemList::Item& owner)>& act);

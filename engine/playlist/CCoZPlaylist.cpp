@@ -446,7 +446,7 @@ void CCoZPlaylist::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {
     return ComCall([&] {
-        list_.closer.BreakItemDeactivate(CCoZItem::Of(item), hasLeft);
+        list_.closer.Deactivate(CCoZItem::Of(item), hasLeft);
         return S_OK;
     });
 }

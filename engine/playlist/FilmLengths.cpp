@@ -1,5 +1,10 @@
 #include "playlist/FilmLengths.h"
 
+#include <algorithm>
+#include <atomic>
+#include <future>
+
+#include "platform/system/WorkPool.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
 
@@ -7,58 +12,95 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
+namespace {
+
+constexpr size_t kAtOnce = 4;    // films that open beside each other: what is on air needs the disk, too
+
+}    // namespace
+
+// Of the entry and its breaks.
+std::vector<Item> FilmLengths::FindUnknown(const Item& owner, bool waits) const {
+    std::vector<Item> unknown;
+    auto addUnknown = [&](const Item& item) {
+        if (item->IsCommand() || item->IsLiveItem() || Outlook::IsRemote(item)) return;
+        const PlayRange::Values range = item->Range();
+        const ItemOpening::State opening = item->Record()->opening.Get();
+        const bool isUnderWay = opening.isUnderWay;
+        const ePlayPhase phase = item->Phase();
+        // Who waits for a place makes do with the marks: else each film before it would be opened first.
+        const bool hasLength = waits ? range.out > range.in : !item->LacksLength();
+        const bool isOpen = hasLength || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
+        // Its length is known first, and then the list counts it.
+        const Item next = list_.items.At(list_.items.IndexOf(owner) + 1);
+        const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
+        const bool isKnown = (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || opening.HasJustFailed();
+        if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
+    };
+    addUnknown(owner);
+    for (const BreakList::Entry& entry : owner->Breaks().Entries()) addUnknown(entry.item);
+    return unknown;
+}
+
+void FilmLengths::Learn(const Item& owner, const Item& item, bool waits) {
+    if (const auto list = item->InnerObject().As<IZContainerItem_I>()) {
+        const int64_t known = item->GetItemPlayDuration();
+        list->LengthsLearn_I(waits);
+        item->UpdateRange();    // that list tells us only when its locks are free
+        if (item->GetItemPlayDuration() != known) item->IsBreak() ? owner->BreakChanged() : TakeNewDuration(item);
+        return;
+    }
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    if (StartedItem started(item); started && record->opening.Begin()) {
+        const HRESULT hr = list_.starter.TryStart(item, ItemStarter::From::WhereItIs, 0);
+        if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
+        record->opening.End(hr);
+        if (SUCCEEDED(hr))
+            record->opening.Restart();
+        else
+            CountAsMissing(item);
+    }
+    const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
+    while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
+    list_.closer.Deactivate(item);
+    if (item->IsBreak()) owner->BreakChanged();
+}
+
 bool FilmLengths::LearnLength(int32_t* index, int64_t before, bool waits) {
     Item owner;
     std::vector<Item> unknown;
     {
         ListHold hold(list_.locks, LockMode::Read, "LearnLength");
-        auto addUnknown = [&](const Item& item) {
-            if (item->IsCommand() || item->IsLiveItem() || Outlook::IsRemote(item)) return;
-            const PlayRange::Values range = item->Range();
-            const ItemOpening::State opening = item->Record()->opening.Get();
-            const bool isUnderWay = opening.isUnderWay;
-            const ePlayPhase phase = item->Phase();
-            // Who waits for a place makes do with the marks: else each film before it would be opened first.
-            const bool hasLength = waits ? range.out > range.in : !item->LacksLength();
-            const bool isOpen = hasLength || (phase != ePP_Closed && phase != ePP_Failed && !isUnderWay);
-            // Its length is known first, and then the list counts it.
-            const Item next = list_.items.At(*index + 1);
-            const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
-            const bool isKnown =
-                (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || opening.HasJustFailed();
-            if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
-        };
         for (; hold && unknown.empty() && *index < list_.items.Count(); ++*index) {
             owner = list_.items.At(*index);
             if (owner->ListOffset() > before) return false;
-            addUnknown(owner);
-            for (const BreakList::Entry& entry : owner->Breaks().Entries()) addUnknown(entry.item);
+            unknown = FindUnknown(owner, waits);
         }
     }
-    for (const Item& item : unknown) {
-        if (const auto list = item->InnerObject().As<IZContainerItem_I>()) {
-            const int64_t known = item->GetItemPlayDuration();
-            list->LengthsLearn_I(waits);
-            item->UpdateRange();    // that list tells us only when its locks are free
-            if (item->GetItemPlayDuration() != known) item->IsBreak() ? owner->BreakChanged() : TakeNewDuration(item);
-            continue;
-        }
-        const std::shared_ptr<ObjectRecord> record = item->Record();
-        if (StartedItem started(item); started && record->opening.Begin()) {
-            const HRESULT hr = list_.starter.TryStart(item, ItemStarter::From::WhereItIs, 0);
-            if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
-            record->opening.End(hr);
-            if (SUCCEEDED(hr))
-                record->opening.Restart();
-            else
-                CountAsMissing(item);
-        }
-        const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
-        while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
-        item->IsBreak() ? list_.closer.CloseUnneeded(item, false) : list_.closer.Deactivate(item, false);
-        if (item->IsBreak()) owner->BreakChanged();
-    }
+    for (const Item& item : unknown) Learn(owner, item, waits);
     return !unknown.empty();
+}
+
+void FilmLengths::LearnAll(bool waits) {
+    struct Entries {
+        std::vector<Item> owners;
+        std::atomic<size_t> next{0};
+    };
+    const auto entries = std::make_shared<Entries>();
+    if (ListHold hold(list_.locks, LockMode::Read, "LearnAll"); hold) entries->owners = list_.items.Items();
+    const std::function<void()> learn = [this, entries, waits] {
+        for (size_t i = entries->next++; i < entries->owners.size(); i = entries->next++) {
+            const Item& owner = entries->owners[i];
+            std::vector<Item> unknown;
+            if (ListHold hold(list_.locks, LockMode::Read, "LearnAll"); hold) unknown = FindUnknown(owner, waits);
+            for (const Item& item : unknown) Learn(owner, item, waits);
+        }
+    };
+    std::vector<std::future<void>> others;
+    if (!ListLocks::IsInAnyStep())    // else they may need its locks
+        for (size_t i = 1; i < std::min(entries->owners.size(), kAtOnce); ++i)
+            others.push_back(StartWork(list_.UnlessGone(learn)));
+    learn();
+    for (const std::future<void>& other : others) other.wait();
 }
 
 void FilmLengths::LearnLengths(int32_t index) {

@@ -1,5 +1,7 @@
 // How long the films are, which the list may only learn from the files.
 #pragma once
+#include <vector>
+
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -16,11 +18,15 @@ public:
     // `waits`: also for what another thread is opening.
     bool LearnLength(int32_t* index, int64_t before, bool waits);
     void LearnLengths(int32_t index = 0);    // of all, one after the other on the pool
+    void LearnAll(bool waits);               // now, beside each other
     void TakeNewDuration(const ItemList::Item& item);
     void FollowGrowth();    // of recordings that play while they are still written: what follows them begins later
     void CountAsMissing(const ItemList::Item& item, bool isMissing = true);    // or a break
 
 private:
+    std::vector<ItemList::Item> FindUnknown(const ItemList::Item& owner, bool waits) const;
+    void Learn(const ItemList::Item& owner, const ItemList::Item& item, bool waits);
+
     PlaylistParts& list_;
 };
 

@@ -23,6 +23,7 @@ public:
         Stopped,     // or closed: before that step, so that a start which waits for a film gives up
         Halted,      // an entry has stopped it
         Left,        // stopped, closed or sent elsewhere: what has begun ahead of its start time counts no more
+        Asked,       // a client wants something else on air, or nothing
         Filled,      // it has got its first item
         Replaced,    // others have taken the place of all its entries
         Played,      // or paused

@@ -15,8 +15,8 @@ using Item = ItemList::Item;
 
 namespace {
 
-constexpr std::chrono::seconds kStaysOpen{1};    // what a wait has opened, for the step behind it
-constexpr std::chrono::seconds kTurnsBack{5};    // what the list has turned away from
+constexpr std::chrono::seconds kStaysOpen{5};    // what may be wanted again
+constexpr std::chrono::seconds kCloses{1};       // what is just being closed
 
 // Also those of its breaks.
 std::vector<ComPtr<IUnknown>> ObjectsOf(const Item& item) {
@@ -49,86 +49,73 @@ bool IsHeldUpInside(const Item& item) {
 
 bool ItemCloser::IsNeeded(const Item& item) const {
     if (item->Record()->startsSoon > 0 || KeepsReady(item)) return true;
-    const std::vector<Item> coming = list_.outlook.IsAtRest() ? std::vector<Item>() : list_.outlook.FindComing();
-    return std::ranges::find(coming, item) != coming.end();
+    if (list_.outlook.IsAtRest()) return false;
+    const std::vector<Item> coming = list_.outlook.FindComing(), soon = list_.outlook.FindSoon();
+    return std::ranges::find(coming, item) != coming.end() || std::ranges::find(soon, item) != soon.end();
 }
 
 bool ItemCloser::KeepsReady(const Item& item) const {
     if (list_.outlook.IsAtRest()) return false;
     const Item current = list_.items.Current();
-    for (const Item& needed : {current, ActiveForm(current), list_.items.Next(), list_.starter.Reserve(),
-                               list_.items.Background(), list_.play.Missed()})
+    for (const Item& needed :
+         {current, ActiveForm(current), list_.items.Next(), list_.items.Background(), list_.play.Missed()})
         if (needed && IsSameItem(item->Identity(), needed->Identity())) return true;
     return list_.breaks.IsPrepared(item);
 }
 
 bool ItemCloser::KeepsItemsOpen() { return ReadOption(list_.owner.Tree(), list_options::kInitNext, "object") > 1; }
 
-void ItemCloser::PlaylistItemDeactivate(const Item& item, bool hasLeft) {
-    if (item) list_.locks.WhenFree([this, item, hasLeft] { Deactivate(item, hasLeft); });
-}
-
-void ItemCloser::BreakItemDeactivate(const Item& item, bool hasLeft) {
-    list_.locks.WhenFree([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
-}
-
-void ItemCloser::DeactivateLater(const Item& item) {
-    if (item) list_.Later({}, [this, item] { Deactivate(item, false); });
-}
-
 void ItemCloser::Deactivate(const Item& item, bool hasLeft) {
-    if (KeepsItemsOpen() && !hasLeft) return;
-    CloseUnneeded(item, hasLeft);
-    if (!hasLeft) return;    // its breaks are closed as they are left
-    for (const BreakList::Entry& entry : item->Breaks().Entries()) CloseUnneeded(entry.item, true);
-}
-
-void ItemCloser::DeactivateBehindTurn(const Item& item) {
     if (!item) return;
-    item->Record()->cue.MarkStale();    // it waits at the end where it would begin in the other direction
-    list_.Later(kTurnsBack, [this, item] { item->IsBreak() ? CloseUnneeded(item, false) : Deactivate(item, false); });
-}
-
-void ItemCloser::KeepOpenAWhile(const Item& item) {
-    ++item->Record()->delays;    // a close that was put off is that of an earlier opening
-    list_.Later(kStaysOpen, [this, item] {
-        if (item->IsBreak())
-            CloseUnneeded(item, false);
-        else if (item->Times().index >= 0)    // else the one who removes it closes it, and may be about to
-            Deactivate(item, false);
+    list_.locks.WhenFree([this, item, hasLeft] {
+        // What a client changes he may take back at once, and it would take a second to call its sender again.
+        if (!hasLeft && IsWaitingFeed(item)) return KeepOpen(item);
+        CloseUnneeded(item, hasLeft);
+        if (!hasLeft) return;    // its breaks are closed as they are left
+        for (const BreakList::Entry& entry : item->Breaks().Entries()) CloseUnneeded(entry.item, true);
     });
 }
 
-// Open, and not shown yet. It would take a second to call its sender again.
+void ItemCloser::DeactivateLater(const Item& item) {
+    if (item) list_.Later({}, [this, item] { Deactivate(item); });
+}
+
+void ItemCloser::KeepOpen(const Item& item) {
+    if (!item) return;
+    const std::shared_ptr<ObjectRecord> record = item->Record();
+    const auto until = ItemOpening::Clock::now() + kStaysOpen;
+    record->openUntil = until;
+    list_.Later(kStaysOpen, [this, item, record, until] {
+        if (record->openUntil.load() == until) CloseUnneeded(item, false);    // else it is kept open anew
+    });
+}
+
+// Open, and not shown yet.
 bool ItemCloser::IsWaitingFeed(const Item& item) const {
     return item->Record()->cue.IsAtStart() && list_.outlook.IsOpen(item) &&
            Outlook::IsRemote(NestedList::SourceOf(item));
 }
 
-// What a client changes he may take back at once, so a feed that has become ready stays open for some seconds. So does
-// one for as long as its turn is near, as in a short loop.
-void ItemCloser::CloseUnneeded(const Item& item, bool hasLeft, bool isLate) {
+void ItemCloser::CloseUnneeded(const Item& item, bool hasLeft) {
+    if (!hasLeft && !item->IsBreak() && KeepsItemsOpen()) return;
     // A step is just leaving it, perhaps with a transition. That step closes it.
     if (list_.switcher.IsOnAir(item)) return;
-    auto again = list_.UnlessGone([this, item, hasLeft, isLate] { CloseUnneeded(item, hasLeft, isLate); });
+    auto again = list_.UnlessGone([this, item, hasLeft] { CloseUnneeded(item, hasLeft); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     const std::shared_ptr<ObjectRecord> record = item->Record();
-    const bool isFeed = !hasLeft && ((!isLate && IsWaitingFeed(item)) || list_.outlook.ComesSoon(item));
     uint64_t plan = 0;
     std::shared_ptr<void> use;    // others wait for its end, so that comes even if the closing fails
     {
-        ListHold hold(list_.locks, LockMode::Read, "PlaylistItemDeactivate");
-        if (!hold || IsNeeded(item)) return;
-        if (isFeed) {
-            list_.Later(kTurnsBack, [this, item, record, number = ++record->delays] {
-                if (record->delays == number) CloseUnneeded(item, false, true);
-            });
+        ListHold hold(list_.locks, LockMode::Read, "CloseUnneeded");
+        if (!hold || KeepsReady(item)) return;    // who takes that place from it looks again
+        if (IsNeeded(item)) {
+            if (!hasLeft) KeepOpen(item);
             return;
         }
         plan = record->use.PlanClose();
         // It is just being closed until its next turn, and its plug-ins don't leave with that.
         if (plan == 0 && hasLeft && record->use.IsClosing())
-            list_.Later(kStaysOpen, [this, item] { CloseUnneeded(item, true); });
+            list_.Later(kCloses, [this, item] { CloseUnneeded(item, true); });
         if (plan == 0) return;
         use = {nullptr, [record, plan](void*) { record->use.EndClose(plan); }};
     }

@@ -11,17 +11,13 @@ class ItemCloser {
 public:
     explicit ItemCloser(PlaylistParts& list) : list_(list) {}
 
-    // When the locks are free: closes the item, unless its object is needed. hasLeft: it isn't in the list any more,
-    // and isn't kept open for that.
-    void PlaylistItemDeactivate(const ItemList::Item& item, bool hasLeft = false);
-    void BreakItemDeactivate(const ItemList::Item& item, bool hasLeft = false);    // no option keeps a break open
-    void DeactivateLater(const ItemList::Item& item);                              // on another thread
-    void Deactivate(const ItemList::Item& item, bool hasLeft);                     // at once, with the locks free
-    void CloseUnneeded(const ItemList::Item& item, bool hasLeft) { CloseUnneeded(item, hasLeft, false); }
-    // What the list no longer leads to since it has turned round. It stays open for some seconds: the list may turn
-    // back at once, and a stream takes a second to open.
-    void DeactivateBehindTurn(const ItemList::Item& item);
-    void KeepOpenAWhile(const ItemList::Item& item);    // what a wait has opened, for the step behind it
+    // When the locks are free: looks whether the list needs the item, or a break, and closes it if not. hasLeft: it
+    // isn't in the list any more, and isn't kept open for that.
+    void Deactivate(const ItemList::Item& item, bool hasLeft = false);
+    void DeactivateLater(const ItemList::Item& item);    // on another thread
+    // That look comes in some seconds. Whoever opens an item ahead of its turn leaves it behind, and so does one who
+    // turns away from what a client may want back at once.
+    void KeepOpen(const ItemList::Item& item);
 
     // In any case, and at once. Waits for the threads that deliver its frames. full: for good; what a client holds up
     // is closed on another thread.
@@ -37,7 +33,7 @@ public:
 private:
     bool IsWaitingFeed(const ItemList::Item& item) const;
     bool IsHeldUp(const ItemList::Item& item);
-    void CloseUnneeded(const ItemList::Item& item, bool hasLeft, bool isLate);
+    void CloseUnneeded(const ItemList::Item& item, bool hasLeft);
 
     PlaylistParts& list_;
 };

@@ -19,22 +19,22 @@ public:
 
     struct State {
         bool isUnderWay = false;
-        bool hasFailed = false;         // since its last turn, and no later one has opened it
-        bool isReported = false;        // and a client knows
         bool isLackReported = false;    // that it is open without a companion file
         bool wasThere = false;          // before these tries: its sender has hung up since
         // The first try for its next turn, or behind one that has opened it; no time: there was none.
         Clock::time_point since{};
         Clock::time_point began{}, ended{};    // the last one; no time: it was for another target
         HRESULT result = Z_E_TIMEOUT;
-        uint64_t turns = 0;                    // that it has had
+        uint64_t turn = 1;           // the next one
+        uint64_t failedFor = 0;      // the turn for which it couldn't be opened, and no later try has opened it
+        uint64_t reportedFor = 0;    // and for which a client knows that
         std::optional<FileStamp> damaged{};    // the film whose content couldn't be played
 
         bool WasTried() const { return since != Clock::time_point(); }
         bool IsOver(Clock::duration ago) const { return !isUnderWay && Clock::now() - ended >= ago; }
         // Ahead of its turn, at which it is passed over then. The list goes on looking whether it is there by now; a
         // result that is older than that says nothing.
-        bool HasFailed() const { return hasFailed && (isUnderWay || KillsServers() || !IsOver(2 * Rest())); }
+        bool HasFailed() const { return failedFor == turn && (isUnderWay || KillsServers() || !IsOver(2 * Rest())); }
         // A client's call doesn't try it again at once. What has timed out lies on a disk that doesn't answer.
         bool HasJustFailed() const {
             return WasTried() && (HasJustHung() || (EndedInVain() && !isUnderWay && !IsOver(std::chrono::seconds(1))));
@@ -62,6 +62,10 @@ public:
         // Its disk or sender has kept it waiting for so long, or can't be reached.
         bool IsLate(Clock::duration wait) const {
             return EndedInVain() || (isUnderWay && Clock::now() - since >= wait);
+        }
+        // Or it has timed out before. What was refused is only looked at once more.
+        bool HasHungFor(Clock::duration limit) const {
+            return isUnderWay && (HasTimedOut() || Clock::now() - std::max(since, began) >= limit);
         }
         // One that is known to have stopped has had its time before.
         bool WasThereWithin(Clock::duration limit) const {
@@ -101,7 +105,7 @@ public:
         if (!state_.isUnderWay) return;
         state_.since = state_.began = Clock::now();
         state_.ended = Clock::time_point();
-        state_.hasFailed = state_.isReported = false;
+        state_.failedFor = state_.reportedFor = 0;
     }
     // Behind Begin: what is to be opened.
     void SetFilm(const std::optional<FileStamp>& film) {
@@ -125,7 +129,7 @@ public:
     // False: a client knows already that it can't be opened for this turn, or that turn is over.
     bool MarkReported(uint64_t turn) {
         Hold hold(lock_);
-        return turn == state_.turns && !std::exchange(state_.isReported, true);
+        return turn == state_.turn && std::exchange(state_.reportedFor, turn) != turn;
     }
     // The same for what it lacks since it was opened.
     bool MarkLackReported() {
@@ -137,41 +141,42 @@ public:
     void GiveUp(std::optional<HRESULT> why = {}) {
         Hold hold(lock_);
         if (!state_.isUnderWay) return;
-        state_.hasFailed = true;
+        state_.failedFor = state_.turn;
         state_.result = why.value_or(state_.result);
     }
     // It has another target: what came of the one before says nothing, and it may be tried again at once.
     void Forget() {
         Hold hold(lock_);
         state_.began = state_.ended = Clock::time_point();
-        state_.hasFailed = state_.isReported = false;
+        state_.failedFor = state_.reportedFor = 0;
     }
     // It has had its turn. True: a client knew already that it can't be opened for that.
     bool Restart() {
         Hold hold(lock_);
-        ++state_.turns;
+        const uint64_t turn = state_.turn++;
         state_.since = state_.isUnderWay ? Clock::now() : Clock::time_point();
-        state_.hasFailed = state_.isUnderWay && state_.HasJustHung();    // its next turn doesn't wait for that either
-        return std::exchange(state_.isReported, false);
+        if (state_.isUnderWay && state_.HasJustHung()) state_.failedFor = state_.turn;    // nor does that wait for it
+        return state_.reportedFor == turn;
     }
     // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
     void Ask(bool isTurn = false) {
         Hold hold(lock_);
-        state_.hasFailed = state_.HasJustFailed() && !state_.HasMissed(Clock::now());
-        if (!isTurn) state_.isReported = false;
+        state_.failedFor = state_.HasJustFailed() && !state_.HasMissed(Clock::now()) ? state_.turn : 0;
+        if (!isTurn) state_.reportedFor = 0;
     }
     // It has another try, whatever came of the last one.
     void Retry() {
         Hold hold(lock_);
-        state_.hasFailed = false;
+        state_.failedFor = 0;
     }
 
 private:
     void SetResult(HRESULT result) REQUIRES(lock_) {
         state_.result = result;
-        if (SUCCEEDED(result)) state_.isReported = false;
+        if (SUCCEEDED(result)) state_.reportedFor = 0;
         if (result != E_ABORT) state_.damaged = result == FILE_E_BAD_IMAGE ? film_ : std::nullopt;
-        if (result != E_ABORT && state_.ended != Clock::time_point()) state_.hasFailed = FAILED(result);
+        if (result != E_ABORT && state_.ended != Clock::time_point())
+            state_.failedFor = FAILED(result) ? state_.turn : 0;
     }
 
     Lock lock_;

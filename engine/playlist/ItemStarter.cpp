@@ -89,12 +89,12 @@ StartedItem::StartedItem(const Item& item) {
 
 StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
     const std::shared_ptr<ObjectRecord> first = item ? item->Record() : nullptr;
-    const uint64_t turn = first ? first->opening.Get().turns : 0;
+    const uint64_t turn = first ? first->opening.Get().turn : 0;
     GoneFilms gone(list_);
     for (int32_t left = list_.outlook.CountItems(); item && left > 0; --left) {
         if (when == When::Ahead && !gone.Pass(item) && item->Record() != first) list_.disks.PassSilentDisk(item);
         if (StartedItem started = StartOne(item, from, position, when)) return started;
-        if (when == When::Ahead && first->opening.Get().turns != turn) return {};    // the list has moved on
+        if (when == When::Ahead && first->opening.Get().turn != turn) return {};    // the list has moved on
         ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
         if (!hold) return {};
         item = when == When::Ahead ? list_.next.FindCued(item) : list_.next.FindFollowing(item);
@@ -122,42 +122,55 @@ bool ItemStarter::IsThere(const Item& item) {
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
     if (item == list_.items.Background()) return {};
-    if (when == When::Ahead && list_.switcher.FadesOut(item)) return {};    // a start would end that
-    if (item->IsCommand() && when != When::Ahead) return StartedItem(item);
-    const bool isFree = LeaveToOthers(item);
-    const std::shared_ptr<ObjectRecord> record = item->Record();
-    const ItemOpening::State opening = record->opening.Get();
-    const bool isInUse = !isFree || IsUsedByCurrent(item, from, when);
+    if (when == When::Ahead) return PrepareOne(item, from, position);
+    if (item->IsCommand()) return StartedItem(item);
+    const bool isFree = LeaveToOthers(item), isInUse = !isFree || IsUsedByCurrent(item, from, when);
     const Readiness readiness = isInUse ? Readiness::Ready : list_.outlook.ReadinessOf(item);
-    HRESULT hr = S_OK;
-    const bool isKnown = readiness == Readiness::Failed && (opening.isUnderWay || opening.HasJustFailed());
-    const bool isReported = when != When::Ahead && record->opening.Restart();
-    if (when == When::Ahead && readiness == Readiness::Missing) {
+    ItemOpening& opening = item->Record()->opening;
+    const ItemOpening::State before = opening.Get();
+    const bool isReported = opening.Restart();
+    HRESULT hr = isFree ? S_OK : Z_E_BUSY;
+    if (isFree && readiness == Readiness::Failed) hr = WhyMissing(item, before.result);
+    if (isFree && readiness == Readiness::Missing) hr = WhyMissing(item, before.isUnderWay ? S_OK : before.result);
+    if (StartedItem started = StartFree(item, from, position, when, &hr)) return started;
+    if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
+    if (!isReported) list_.failures.ReportOpenFailure(item, hr);
+    if (!list_.IsPlaying()) opening.MarkReported(before.turn + 1);    // for its start
+    return {};
+}
+
+StartedItem ItemStarter::PrepareOne(const Item& item, From from, double position) {
+    if (list_.switcher.FadesOut(item)) return {};    // a start would end that
+    const bool isInUse = !LeaveToOthers(item) || IsUsedByCurrent(item, from, When::Ahead);
+    const Readiness readiness = isInUse ? Readiness::Ready : list_.outlook.ReadinessOf(item);
+    if (readiness == Readiness::Missing) {
         OpenOnPool(item);
         return {};
     }
-    if (readiness == Readiness::Missing || (readiness == Readiness::Failed && (when != When::Ahead || isKnown)))
-        hr = WhyMissing(item, isKnown || !opening.isUnderWay ? opening.result : S_OK);
-    if (when != When::Ahead && !isFree) hr = Z_E_BUSY;
-    StartedItem started(SUCCEEDED(hr) ? item : nullptr);
-    if (SUCCEEDED(hr) && !started) hr = Z_E_BUSY;    // a handler asks for it that the item's own close has called
-    if (started && !IsUsedByCurrent(item, from, when)) hr = TryStart(item, from, position, when);
-    if (SUCCEEDED(hr)) {
-        list_.failures.ReportLack(item);
-        return started;
-    }
-    started = {};
-    if (list_.owner.Output().IsStopping()) return {};    // it is being closed with the list, or not started yet
-    const bool isNews = when == When::Ahead ? record->opening.MarkReported(opening.turns) : !isReported;
-    if (isNews) list_.failures.ReportOpenFailure(item, hr);
-    if (when != When::Ahead && !list_.IsPlaying()) record->opening.MarkReported(opening.turns + 1);    // for its start
+    ItemOpening& opening = item->Record()->opening;
+    const ItemOpening::State before = opening.Get();
+    const bool isKnown = readiness == Readiness::Failed && (before.isUnderWay || before.HasJustFailed());
+    HRESULT hr = isKnown ? WhyMissing(item, before.result) : S_OK;
+    if (StartedItem started = StartFree(item, from, position, When::Ahead, &hr)) return started;
+    if (!list_.owner.Output().IsStopping() && opening.MarkReported(before.turn))
+        list_.failures.ReportOpenFailure(item, hr);
     return {};
+}
+
+// Unless it is known by now why it can't be.
+StartedItem ItemStarter::StartFree(const Item& item, From from, double position, When when, HRESULT* why) {
+    StartedItem started(SUCCEEDED(*why) ? item : nullptr);
+    if (SUCCEEDED(*why) && !started) *why = Z_E_BUSY;    // a handler asks for it that the item's own close has called
+    if (started && !IsUsedByCurrent(item, from, when)) *why = TryStart(item, from, position, when);
+    if (FAILED(*why)) return {};
+    list_.failures.ReportLack(item);
+    return started;
 }
 
 void ItemStarter::PassOver(const Item& item) {
     ItemOpening& opening = item->Record()->opening;
     const ItemOpening::State state = opening.Get();
-    if (opening.MarkReported(state.turns)) list_.failures.ReportOpenFailure(item, WhyMissing(item, state.result));
+    if (opening.MarkReported(state.turn)) list_.failures.ReportOpenFailure(item, WhyMissing(item, state.result));
     opening.Restart();
 }
 
@@ -185,35 +198,39 @@ bool ItemStarter::IsUsedByCurrent(const Item& item, From from, When when) const 
            PlaysElsewhere(item);
 }
 
-StartedItem ItemStarter::StartBreak(const Item& item, double position, When when) {
+StartedItem ItemStarter::StartBreak(const Item& item, double position) {
     if (!LeaveToOthers(item)) return {};
-    const bool isTurn = when == When::Now, isInUse = IsUsedByCurrent(item, From::Start, when);
-    if (!isTurn) {    // another place plays the same object, and is perhaps just being faded out
-        auto again = list_.UnlessGone([this, item] {
-            if (list_.closer.IsNeeded(item)) StartBreak(item, 0, When::Ahead);
-        });
-        TransitionSlot& slot = list_.owner.Output().Transition();
-        if (slot.AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return {};
-    }
-    const Readiness readiness = isInUse ? Readiness::Ready : list_.outlook.ReadinessOf(item);
-    if (isInUse && !isTurn) return {};
-    ItemOpening& opening = item->Record()->opening;
-    if (readiness == Readiness::Failed && isTurn) opening.Restart();
-    if ((readiness == Readiness::Failed || list_.outlook.IsHung(item)) && isTurn) return {};
-    if (readiness == Readiness::Missing) {
-        if (isTurn)
-            opening.Restart();
-        else
-            OpenOnPool(item);
+    const bool isInUse = IsUsedByCurrent(item, From::Start, When::Now);
+    if (!isInUse && list_.outlook.ReadinessOf(item) >= Readiness::Failed) {
+        item->Record()->opening.Restart();
         return {};
     }
+    if (list_.outlook.IsHung(item)) return {};
     StartedItem started(item);
     if (started && isInUse) {    // the switch seeks an object that it shares with the leaving item
         if (item == list_.GetPlayingItem()) item->ItemFilePosSet(position + ToSeconds(item->Range().in));
-    } else if (started && FAILED(TryStart(item, position > 0 ? From::Position : From::Start, position, when))) {
+    } else if (started && FAILED(TryStart(item, position > 0 ? From::Position : From::Start, position))) {
         return {};
     }
     if (started) list_.failures.ReportLack(item);
+    return started;
+}
+
+StartedItem ItemStarter::PrepareBreak(const Item& item) {
+    if (!LeaveToOthers(item)) return {};
+    // Another place plays the same object, and is perhaps just being faded out.
+    auto again = list_.UnlessGone([this, item] {
+        if (list_.closer.IsNeeded(item)) PrepareBreak(item);
+    });
+    if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return {};
+    if (IsUsedByCurrent(item, From::Start, When::Ahead)) return {};
+    if (list_.outlook.ReadinessOf(item) == Readiness::Missing) {
+        OpenOnPool(item);
+        return {};
+    }
+    StartedItem started(item);
+    if (!started || FAILED(TryStart(item, From::Start, 0, When::Ahead))) return {};
+    list_.failures.ReportLack(item);
     return started;
 }
 
@@ -355,13 +372,11 @@ void ItemStarter::InitNext(const Item& item) {
 
 // Outside any step: the list may move on meanwhile.
 void ItemStarter::PrepareNext(const Item& item) {
-    if (!list_.closer.IsNeeded(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item, false);
+    if (!list_.closer.IsNeeded(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item);
     if (list_.items.Current() == item) return;
     // Another item plays the same object, and is just being faded out.
     auto again = list_.UnlessGone([this, item] { PrepareNext(item); });
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
-    if (const Item before = reserve_.Exchange(nullptr); before && before != item)
-        list_.closer.Deactivate(before, false);
     StartedItem started;
     if (list_.outlook.PreparesNext()) {
         started = StartItem_I(item, From::Start, 0, When::Ahead);
@@ -371,14 +386,14 @@ void ItemStarter::PrepareNext(const Item& item) {
     const std::vector<Item> candidates = next == item ? std::vector<Item>() : list_.outlook.FindCandidates(item);
     // It may still come; until then there is another one.
     if (const auto remote = std::ranges::find_if(candidates, Outlook::IsRemote); remote != candidates.end())
-        reserve_.Set(std::exchange(next, *remote));
+        next = *remote;
     if (next != item && !item->IsLiveItem()) {
         ListHold hold(list_.locks, LockMode::Write, "InitNext");
         if (hold && list_.items.Next() == item) list_.items.SetNext(next);
     }
     const Item last = started ? started.Get() : item;
     started = {};
-    list_.closer.Deactivate(last, false);
+    list_.closer.Deactivate(last);
     list_.breaks.Prepare();
 }
 
@@ -389,10 +404,10 @@ void ItemStarter::InitNextLater(const Item& item) {
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
 }
 
-void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, double position) {
+void ItemStarter::OpenOnPool(const Item& item, Request request, From from, double position) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const Readiness readiness = list_.outlook.ReadinessOf(item);
-    const bool isLook = request == 0 && !Outlook::IsRemote(item);
+    const bool isLook = !request && !Outlook::IsRemote(item);
     if (readiness < Readiness::Closed || (readiness == Readiness::Failed && !isLook)) return;
     if (!record->opening.Begin()) return;
     // Ends also when the list has gone and nothing is opened.
@@ -404,9 +419,8 @@ void ItemStarter::OpenOnPool(const Item& item, uint64_t request, From from, doub
                 [this, item, request, from, position, result] { *result = OpenNow(item, request, from, position); });
 }
 
-HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, double position) {
-    if (request != list_.standBy.Request() && !list_.closer.IsNeeded(item) && !list_.outlook.ComesSoon(item))
-        return E_ABORT;    // the list has moved on
+HRESULT ItemStarter::OpenNow(const Item& item, Request request, From from, double position) {
+    if (request != list_.standBy.Request() && !list_.closer.IsNeeded(item)) return E_ABORT;    // the list has moved on
     StartedItem started(item);
     if (!started) return E_ABORT;
     if (list_.outlook.IsOpen(item)) return S_OK;
@@ -426,7 +440,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     }
     // A step may just be leaving it, since it was found closed: what only looks ahead doesn't take it from its fade.
     const bool isLeft = item != list_.GetPlayingOrBackground() && list_.switcher.IsOnAir(item);
-    if (request == 0 && (isLeft || list_.switcher.FadesOut(item))) return E_ABORT;
+    if (!request && (isLeft || list_.switcher.FadesOut(item))) return E_ABORT;
     // What comes from a network has ended, or has lost its sender while it stood. What was only stopped goes on.
     eZState state = eZS_Closed;
     if (Outlook::IsRemote(item)) item->ObjectStateGet(&state);
@@ -445,7 +459,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
     // The step that wants it there seeks it again. Another one may come instead.
     if (from == From::Position) item->Record()->cue.MarkMoved();
     started = {};
-    if (request != list_.standBy.Request()) list_.closer.Deactivate(item, false);
+    if (request != list_.standBy.Request()) list_.closer.Deactivate(item);
     return hr;
 }
 
@@ -453,11 +467,8 @@ HRESULT ItemStarter::OpenNow(const Item& item, uint64_t request, From from, doub
 void ItemStarter::OpenNextAgain() {
     std::vector<Item> coming = list_.outlook.FindComing();
     // A sender has hung up since the next item was prepared: what stands in for it isn't open yet.
-    const bool mayStandIn = coming.size() > 1 && list_.outlook.PreparesNext() && !reserve_.Get();
-    if (mayStandIn && IsClosed(list_.outlook.ReadinessOf(coming.back()))) {
-        reserve_.Set(coming.back());
-        OpenOnPool(coming.back());
-    }
+    const bool mayStandIn = coming.size() > 1 && list_.outlook.PreparesNext() && list_.outlook.CanPlay(coming.back());
+    if (mayStandIn && list_.outlook.ReadinessOf(coming.back()) == Readiness::Closed) OpenOnPool(coming.back());
     std::ranges::copy(FindWaiting(list_), std::back_inserter(coming));
     if (!coming.empty()) list_.disks.AskDisks(coming.front());
     for (const Item& feed : list_.outlook.FindSoon())
@@ -481,22 +492,24 @@ bool ItemStarter::OpenBackgroundAgain(const Item& background) {
     return !isMissing;
 }
 
-bool ItemStarter::IsOnItsWay(const Item& item, int64_t late, bool isDueNow) {
+bool ItemStarter::IsOnItsWay(const Item& item, ItemOpening::Clock::time_point turn) {
     if (!Outlook::IsRemote(item)) {
         const bool hasOwnTime = item->IsBreak() && item->HasClockTime();
         if (hasOwnTime) OpenOnPool(item, list_.standBy.Request());
         return hasOwnTime ? Outlook::IsOpening(item) : item->IsBreak() && list_.outlook.IsHung(item);
     }
     if (list_.ports.AwaitsPort(item)) return false;
+    const ItemOpening::State before = item->Record()->opening.Get();
+    const auto now = ItemOpening::Clock::now();
     if (list_.outlook.ReadinessOf(item) != Readiness::Missing) {
         const Item source = NestedList::SourceOf(item);    // a nested list may start it only at its turn
-        return late < kLongestFill.count() * kSecond && source->Phase() == ePP_Running &&
-               Outlook::SilenceOf(source) != kEndOfTime && (Outlook::IsSilent(source) || !Outlook::HasFrame(source));
+        const bool isFilling = source->Phase() == ePP_Running && Outlook::SilenceOf(source) != kEndOfTime &&
+                               (Outlook::IsSilent(source) || !Outlook::HasFrame(source));
+        return isFilling && now < Awaited{.isFilling = true, .tries = before}.HopedUntil(Wanted::AsBreak, turn);
     }
-    const ItemOpening::State before = item->Record()->opening.Get();
+    const bool isTurnsFirst = before.began < turn && (!before.EndedInVain() || before.HasMissed(now));
     const bool hasJustEnded = before.WasTried() && !before.IsOver(kCallsAgain) && before.result != E_ABORT;
-    const bool mayAnswer = isDueNow && (!before.EndedInVain() || before.HasMissed(ItemOpening::Clock::now()));
-    if (mayAnswer || (!before.HasJustFailed() && !hasJustEnded)) OpenOnPool(item);
+    if (isTurnsFirst || (!before.HasJustFailed() && !hasJustEnded)) OpenOnPool(item);
     return item->Record()->opening.Get().isUnderWay;
 }
 

@@ -1,7 +1,9 @@
 // Opens items before they go on air, and starts them there.
 #pragma once
+#include <optional>
 #include <utility>
 
+#include "playlist/History.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -61,7 +63,7 @@ public:
     // A start of the list can't begin with it: tells that, unless it is known.
     void PassOver(const ItemList::Item& item);
     // The same for a break, which nothing stands in for. `position`: seconds; 0: its start.
-    StartedItem StartBreak(const ItemList::Item& item, double position, When when);
+    StartedItem StartBreak(const ItemList::Item& item, double position);
     // What a stop has taken off air plays on. A nested list that has ended there stays so: see
     // PlayControl::TakeEndOffAir.
     HRESULT GoOn(const ItemList::Item& item);
@@ -76,25 +78,26 @@ public:
 
     // ---- Ahead of it ----
 
+    StartedItem PrepareBreak(const ItemList::Item& item);
     // Prepare what the list holds as its current and next item. When that can't be started, the item that can takes its
     // slot.
     void InitCur(const ItemList::Item& item);          // inside a step
     void InitNext(const ItemList::Item& item);         // when the locks are free
     void InitNextLater(const ItemList::Item& item);    // on another thread
-    ItemList::Item Reserve() const { return reserve_.Get(); }
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more. A film may have been mended, or copied to its place.
     void OpenNextAgain();
     // The same for the background of a stopped list, which nothing follows. False: it isn't there yet.
     bool OpenBackgroundAgain(const ItemList::Item& background);
     // What is due, as a break or by the clock, isn't there yet, and the list plays on until then: what a network or
-    // another object sends up to its first picture, a film by the clock, and any other break that hangs. `late`: for
-    // how long it has been due, 100 ns. `isDueNow`: the first call for this turn, which tries it again.
-    bool IsOnItsWay(const ItemList::Item& item, int64_t late, bool isDueNow);
+    // another object sends up to its first picture, a film by the clock, and any other break that hangs. `turn`:
+    // since when it is due.
+    bool IsOnItsWay(const ItemList::Item& item, ItemOpening::Clock::time_point turn);
 
-    // request: the one that the item is opened for, or 0 when it is prepared. It is closed again if it isn't needed.
-    void OpenOnPool(const ItemList::Item& item, uint64_t request = 0, From from = From::Start, double position = 0);
-    HRESULT OpenNow(const ItemList::Item& item, uint64_t request, From from, double position);
+    // The request that the item is opened for; none: it is prepared. It is closed again if it isn't needed.
+    using Request = std::optional<History::Moment>;
+    void OpenOnPool(const ItemList::Item& item, Request request = {}, From from = From::Start, double position = 0);
+    HRESULT OpenNow(const ItemList::Item& item, Request request, From from, double position);
     HRESULT TryStart(const ItemList::Item& item, From from, double position, When when = When::Now);
 
     // ---- What other lists have ----
@@ -103,13 +106,14 @@ public:
     bool LeaveToOthers(const ItemList::Item& item) const;
 
 private:
+    StartedItem PrepareOne(const ItemList::Item& item, From from, double position);
+    StartedItem StartFree(const ItemList::Item& item, From from, double position, When when, HRESULT* why);
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);
     HRESULT StartObject(const ItemList::Item& item, From from, double position, bool isTurn);
     HRESULT StartList(const ItemList::Item& item, From from, bool isTurn, uint64_t changes);
 
     PlaylistParts& list_;
-    CAutoObj<CCoZItem> reserve_;    // plays if the next item doesn't open in time
     CAutoObj<CCoZItem> entering_;
 };
 

@@ -132,7 +132,7 @@ HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
     list_.play.ReviewBeginning();
     if (inserted.isNextAndClosed || list_.closer.KeepsItemsOpen()) list_.starter.InitNext(item);
-    for (const Item& unneeded : {item, inserted.unneeded}) list_.closer.PlaylistItemDeactivate(unneeded);
+    for (const Item& unneeded : {item, inserted.unneeded}) list_.closer.Deactivate(unneeded);
     list_.breaks.Prepare();
     list_.play.EndVainWait();    // an automatic item may follow this one now
     UpdateCountStatistic();
@@ -388,9 +388,9 @@ void ListEditor::CloseRemoved(const Removed& removed) {
     for (const Item& item : removed.items) {
         // Its frame may be waiting for the object that plays this list, and the closing for that frame.
         if (!IsCurrentItem(list_.items.Current(), ActiveForm(item)->Identity())) list_.switcher.Drop(item);
-        list_.closer.PlaylistItemDeactivate(item, true);
+        list_.closer.Deactivate(item, true);
     }
-    list_.closer.PlaylistItemDeactivate(removed.slots.old);
+    list_.closer.Deactivate(removed.slots.old);
     list_.breaks.Prepare();
     list_.play.EndVainWait();
     UpdateCountStatistic();
@@ -425,7 +425,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
     }
     if (next != replaced) {
         list_.starter.InitNext(next);
-        list_.closer.PlaylistItemDeactivate(replaced);
+        list_.closer.Deactivate(replaced);
     }
     list_.play.ReviewBeginning();
     list_.play.EndVainWait();    // of an automatic item that has lost the one before it

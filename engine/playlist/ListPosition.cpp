@@ -206,6 +206,7 @@ bool ListPosition::IsOverEnd(double time) const {
 
 void ListPosition::LearnLengthsTo(int64_t listTime, bool waits) {
     if (list_.locks.IsInStep() || IsDeliveringThread()) return;
+    if (listTime == INT64_MAX) return list_.lengths.LearnAll(waits);
     for (int32_t index = 0; list_.lengths.LearnLength(&index, listTime, waits);) {
     }
 }

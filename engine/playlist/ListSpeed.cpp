@@ -58,7 +58,8 @@ void ListSpeed::PrepareOtherWay(const Item& current) {
     list_.items.SetNext(following);
     list_.play.ForgetPendingNext();
     if (following != replaced) list_.starter.InitNext(following);
-    list_.closer.DeactivateBehindTurn(replaced);
+    if (replaced) replaced->Record()->cue.MarkStale();
+    list_.closer.KeepOpen(replaced);
 }
 
 // What takes no time in the list can't be sent to a picture.

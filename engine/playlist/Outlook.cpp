@@ -107,7 +107,7 @@ bool Outlook::MayStillCome(const Item& item, Wanted wanted, ItemOpening::Clock::
 
 // While it is being opened. The item that it interrupts stands still for it as long as for its own data.
 bool Outlook::IsHung(const Item& item) const {
-    return IsOpening(item) && !IsRemote(item) && !MayStillCome(item, Wanted::AsBreak, ItemOpening::Clock::now());
+    return IsOpening(item) && !IsRemote(item) && item->Record()->opening.Get().HasHungFor(About(item).silence);
 }
 
 bool Outlook::IsLostOffAir(const Item& background) const {
@@ -248,11 +248,6 @@ std::vector<Item> Outlook::FindSoon() const {
         begins += time;
     }
     return soon;
-}
-
-bool Outlook::ComesSoon(const Item& item) const {
-    const std::vector<Item> soon = FindSoon();
-    return std::ranges::find(soon, item) != soon.end();
 }
 
 // Those that come before its first picture.

@@ -68,7 +68,6 @@ public:
     std::vector<ItemList::Item> FindComing() const;
     // The feeds behind the next item whose turn is near.
     std::vector<ItemList::Item> FindSoon() const;
-    bool ComesSoon(const ItemList::Item& item) const;
     // The breaks that come before its first picture. atItsTime: the owner's start time has come, and so have its breaks
     // that have the same.
     std::vector<BreakList::Entry> FindFirstBreaks(const ItemList::Item& owner, bool atItsTime = false) const;

@@ -915,7 +915,8 @@ void PlayControl::GoBackBeforeHalt(const Item& current) {
     if (!before) return;
     list_.items.SetCurrent(before);
     list_.starter.InitCur(before);
-    list_.closer.DeactivateBehindTurn(current);
+    current->Record()->cue.MarkStale();
+    list_.closer.KeepOpen(current);
 }
 
 void PlayControl::ReviewFirst(bool waitsForTurn) {

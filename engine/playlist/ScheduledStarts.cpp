@@ -69,7 +69,7 @@ public:
             if (!hold) return;
             isBreak = list_.items.IndexOf(item_) < 0;
         }
-        started_ = isBreak ? list_.starter.StartBreak(item_, 0, ItemStarter::When::Ahead)
+        started_ = isBreak ? list_.starter.PrepareBreak(item_)
                            : list_.starter.StartItem_I(item_, ItemStarter::From::Start, 0, ItemStarter::When::Ahead);
     }
 
@@ -308,11 +308,8 @@ bool ScheduledStarts::Start::HasMoved() const {
 HRESULT ScheduledStarts::Play(Start start) {
     const Item item = start.item;
     const StartTime::Kind kind = start.due.kind;
-    if (list_.starter.IsOnItsWay(item, start.late.count() * kMillisecond, std::exchange(start.isDueNow, false))) {
+    if (list_.starter.IsOnItsWay(item, start.turn)) {
         if (!start.request && kind != StartTime::Break) start.request = list_.standBy.EndWaits();
-        // Once its sender is back, a feed has all the time that its buffer takes.
-        const bool isMissing = list_.outlook.ReadinessOf(item) == Readiness::Missing;
-        start.late = isMissing ? std::chrono::milliseconds{0} : start.late + kLookAgain;
         const auto preparation = std::make_shared<Preparation>(list_, item);
         list_.Later(kLookAgain, [this, preparation, start] {
             if (!start.request || list_.standBy.IsLatest(start.request)) Play(start);
@@ -363,8 +360,8 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
         const int32_t index = list_.items.IndexOf(item);
         if (NestedList::IsAwaitedToBegin(list_) && item == list_.play.FindFirst()) {
             ItemOpening& opening = item->Record()->opening;
-            opening.MarkReported(opening.Get().turns);    // or the start that follows tells it again
-            list_.owner.NotifyContainer_I();              // the list around this one goes on with what follows here
+            opening.MarkReported(opening.Get().turn);    // or the start that follows tells it again
+            list_.owner.NotifyContainer_I();             // the list around this one goes on with what follows here
             return S_OK;
         }
         if (kind != StartTime::Break)

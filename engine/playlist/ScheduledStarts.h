@@ -47,9 +47,8 @@ private:
 
         ItemList::Item item;
         StartTime due;
-        std::chrono::milliseconds late{0};
+        ItemOpening::Clock::time_point turn = ItemOpening::Clock::now();
         uint64_t request = 0;    // of the first try
-        bool isDueNow = true;    // in that one
     };
     // What a network sends may be late: then this is tried again until something else is asked for.
     HRESULT Play(Start start);

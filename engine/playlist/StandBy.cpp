@@ -27,33 +27,29 @@ constexpr int kMostTries = 4;                          // in one wait
 
 using From = ItemStarter::From;
 
-// An object that is waited for stays open, even if it was opened for a request that is over.
-class AwaitedObject {
-public:
-    explicit AwaitedObject(std::shared_ptr<ObjectRecord> record) : record_(std::move(record)) { ++record_->startsSoon; }
-    ~AwaitedObject() { --record_->startsSoon; }
-    AwaitedObject(const AwaitedObject&) = delete;
-    AwaitedObject& operator=(const AwaitedObject&) = delete;
-
-private:
-    const std::shared_ptr<ObjectRecord> record_;
-};
-
 }    // namespace
 
-// Its port and its turn: see FeedPorts.
+// Somebody waits for the item: it stays open, even if it was opened for a request that is over, and so it does for the
+// step behind that wait. `isDue`: it gets its port, too (see FeedPorts).
 class StandBy::Turn {
 public:
-    Turn(StandBy& standBy, const Item& item, bool counts = true) : due_(standBy.due_), item_(item) {
-        if (counts) due_ = item;
+    Turn(StandBy& standBy, const Item& item, bool isDue = true)
+        : standBy_(standBy), item_(item), record_(item->Record()) {
+        ++record_->startsSoon;
+        if (isDue) standBy_.due_ = item;
     }
-    ~Turn() { due_.ReleaseIf(item_); }    // else another one has come since
+    ~Turn() {
+        standBy_.due_.ReleaseIf(item_);    // else another one has come since
+        --record_->startsSoon;
+        standBy_.list_.closer.KeepOpen(item_);
+    }
     Turn(const Turn&) = delete;
     Turn& operator=(const Turn&) = delete;
 
 private:
-    CAutoObj<CCoZItem>& due_;
+    StandBy& standBy_;
     const Item item_;
+    const std::shared_ptr<ObjectRecord> record_;
 };
 
 // Somebody waits until an item can go on air: the list at its turn, or a client who has sent it there. While one takes
@@ -72,7 +68,7 @@ public:
           behind_(std::move(first)),
           gone_(list_) {}
     ~Wait() {
-        for (const Item& item : opened_) list_.closer.KeepOpenAWhile(item);
+        for (const Item& item : opened_) list_.closer.KeepOpen(item);
     }
     Wait(const Wait&) = delete;
     Wait& operator=(const Wait&) = delete;
@@ -111,8 +107,7 @@ private:
 
 bool StandBy::Wait::For(const Item& item, From from, double position) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
-    const AwaitedObject awaited(record);
-    const Turn due(standBy_, item, !stands || !standBy_.Due());    // a client may be calling for another one
+    const Turn awaited(standBy_, item, !stands || !standBy_.Due());    // a client may be calling for another one
     const Readiness readiness = list_.outlook.ReadinessOf(item);
     if (readiness == Readiness::Nothing || list_.starter.PlaysElsewhere(item)) return true;
     if (IsClosed(readiness) && IsPassed(item)) return false;
@@ -147,7 +142,6 @@ bool StandBy::Wait::For(const Item& item, From from, double position) {
     const bool hasWaited = !ListLocks::IsInAnyStep() && !isOver_();
     if (hasWaited && !item->IsBreak() && Outlook::IsOpening(item)) record->opening.GiveUp();
     hasTimedOut_ |= record->opening.Get().HasTimedOut();
-    list_.closer.KeepOpenAWhile(item);    // the list may go another way
     return list_.outlook.ReadinessOf(item) < Readiness::Closed;
 }
 
@@ -203,7 +197,7 @@ bool StandBy::Wait::ForAny(const Item& first) {
             comes = look.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
             for (const Item& item : candidates) {
                 if (!Outlook::IsRemote(item)) continue;
-                if (item->Record()->opening.Get().MayCallAgain()) list_.starter.OpenOnPool(item, standBy_.requests_);
+                if (item->Record()->opening.Get().MayCallAgain()) list_.starter.OpenOnPool(item, standBy_.Request());
                 comes |= Outlook::IsOpening(item) || list_.IsLoop();
             }
             return comes &= !canPlay && !NestedList::HasOther(list_);
@@ -255,7 +249,7 @@ bool StandBy::Wait::HasOther(const Item& item) const {
 
 void StandBy::Wait::Open(const Item& item, From from, double position) {
     ItemOpening& opening = item->Record()->opening;
-    const uint64_t request = standBy_.requests_;
+    const History::Moment request = standBy_.Request();
     opening.Retry();
     // In a step of the list around this one: a thread that opens the item may need that list's locks.
     if (!ListLocks::IsInAnyStep())
@@ -281,7 +275,7 @@ void StandBy::Wait::OpenBehind() {
         behind_ = nullptr;    // one that can play, or round the list
         return;
     }
-    list_.starter.OpenOnPool(behind_, standBy_.requests_);
+    list_.starter.OpenOnPool(behind_, standBy_.Request());
     opened_.push_back(behind_);
 }
 
@@ -294,17 +288,21 @@ void StandBy::Wait::While(const std::function<bool()>& goOn, bool isRemote) {
         while (goOn()) SleepMillisecond();
 }
 
+History::Moment StandBy::EndWaits() { return list_.history.Note(History::Asked); }
+
+History::Moment StandBy::Request() const { return list_.history.Last(History::Asked); }
+
 HRESULT StandBy::OpenTarget(const Item& item, int64_t playTime, bool inTurn) {
-    return list_.locks.IsInStep() ? S_OK : OpenTarget(++requests_, item, playTime, inTurn);
+    return list_.locks.IsInStep() ? S_OK : OpenTarget(EndWaits(), item, playTime, inTurn);
 }
 
-HRESULT StandBy::OpenTarget(uint64_t request, Item item, int64_t playTime, bool inTurn) {
-    if (item && playTime >= 0) item->PrepareFilm([&] { return requests_ == request; });
-    if (requests_ != request) return E_ABORT;
+HRESULT StandBy::OpenTarget(History::Moment request, Item item, int64_t playTime, bool inTurn) {
+    if (item && playTime >= 0) item->PrepareFilm([&] { return IsLatest(request); });
+    if (!IsLatest(request)) return E_ABORT;
     const BreakList::PlayPoint point =
         item && playTime >= 0 ? list_.breaks.FindPlayPoint(item, ToSeconds(playTime)) : BreakList::PlayPoint();
     From from = playTime < 0 ? From::WhereItIs : point.inItem > 0 ? From::Position : From::Start;
-    auto isOver = [&] { return requests_ != request || (!item->IsCommand() && item->Times().index < 0); };
+    auto isOver = [&] { return !IsLatest(request) || (!item->IsCommand() && item->Times().index < 0); };
     bool isAsked = !inTurn && playTime >= 0;    // a client may want the first one before its time
     Wait wait(*this, isAsked ? Wanted::ByClient : Wanted::AtStart, isOver, item);
     wait.stands = false;
@@ -329,14 +327,7 @@ HRESULT StandBy::OpenTarget(uint64_t request, Item item, int64_t playTime, bool 
         item = list_.outlook.FindNext(item, !std::exchange(isAsked, false));
     }
     if (!item) return S_OK;
-    // Until all that it begins with is open too, however long that takes.
-    const struct Opened {
-        StandBy& standBy;
-        const Item& item;
-        const AwaitedObject awaited{item->Record()};
-        const Turn due{standBy, item};
-        ~Opened() { standBy.list_.closer.KeepOpenAWhile(item); }
-    } opened{*this, item};
+    const Turn opened(*this, item);    // until all that it begins with is open too, however long that takes
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
     wait.ForPictures(item);
     const bool hasFirstBreaks =
@@ -345,22 +336,22 @@ HRESULT StandBy::OpenTarget(uint64_t request, Item item, int64_t playTime, bool 
     if (hasFirstBreaks && !ListLocks::IsInAnyStep()) wait.ForBreaks(list_.outlook.FindFirstBreaks(item, inTurn));
     wait.wanted = Wanted::ByClient;
     if (point.item) wait.For(point.item, From::Position, ToSeconds(point.inBreak));
-    return requests_ == request ? S_OK : E_ABORT;    // the step looks what is open
+    return IsLatest(request) ? S_OK : E_ABORT;    // the step looks what is open
 }
 
 void StandBy::OpenForList(const Item& item) {
-    if (!list_.locks.IsInStep()) OpenTarget(requests_, item, -1, false);
+    if (!list_.locks.IsInStep()) OpenTarget(Request(), item, -1, false);
 }
 
 // A nested list that is open may still have to open what it has at that time. In the step it couldn't wait for that.
-void StandBy::OpenInside(uint64_t request, const Item& item, int64_t playTime) {
+void StandBy::OpenInside(History::Moment request, const Item& item, int64_t playTime) {
     const NestedList nested(item);
     if (!nested || ListLocks::IsInAnyStep()) return;
     const double position = ToSeconds(item->Range().in + playTime);
     // Gone when that is done, or nobody does it any more.
     const auto work = std::make_shared<const NestedList>(nested);
     list_.Later({}, [work, position] { (*work)->position.OpenTarget(nullptr, -1, position); });
-    while (requests_ == request && work.use_count() > 1) SleepMillisecond();
+    while (IsLatest(request) && work.use_count() > 1) SleepMillisecond();
 }
 
 bool StandBy::IsBeingMoved() {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <functional>
 
+#include "playlist/History.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
@@ -22,12 +23,12 @@ public:
     // time has come instead. E_ABORT: another client wants something else by now.
     HRESULT OpenTarget(const ItemList::Item& item, int64_t playTime, bool inTurn = false);
     // The same for a request that has its number already, outside a step.
-    HRESULT OpenTarget(uint64_t request, ItemList::Item item, int64_t playTime, bool inTurn);
+    HRESULT OpenTarget(History::Moment request, ItemList::Item item, int64_t playTime, bool inTurn);
     // The same for what an edit or a timed stop leads to: it ends no other wait.
     void OpenForList(const ItemList::Item& item);
-    uint64_t EndWaits() { return ++requests_; }    // a client calls; gives the number of that request
-    uint64_t Request() const { return requests_; }
-    bool IsLatest(uint64_t request) const { return requests_ == request; }
+    History::Moment EndWaits();         // a client calls; gives that request
+    History::Moment Request() const;    // the last one
+    bool IsLatest(History::Moment request) const { return Request() == request; }
 
     // Around a client's call that moves the list, up to the end of its step. While it waits for what it has asked for,
     // what is on air may end: the step to what follows there would pause the list, or stop it, and the call come too
@@ -61,13 +62,12 @@ private:
     class Wait;
     class Turn;
 
-    void OpenInside(uint64_t request, const ItemList::Item& item, int64_t playTime);
+    void OpenInside(History::Moment request, const ItemList::Item& item, int64_t playTime);
     bool WaitForFollowing(const std::function<bool()>& isOver);
     void WaitForTarget(const ItemList::Item& ended, const std::function<bool()>& isOver);
     void RepeatWhile(const std::function<bool()>& goOn);
 
     PlaylistParts& list_;
-    std::atomic<uint64_t> requests_{1};    // of clients
     std::atomic<int> moves_{0};
     static constexpr std::chrono::steady_clock::time_point kNotHeld{};
     std::atomic<std::chrono::steady_clock::time_point> heldSince_{kNotHeld};    // the list, by them

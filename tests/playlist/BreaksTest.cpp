@@ -1361,6 +1361,24 @@ TEST(BreaksPlay, OneThatFailsIsToldAndPassedOver) {
     EXPECT_EQ(list.Count("break-command error-execute"), 1);
 }
 
+// Its film is looked for again and again, and is there when half of the item is over.
+TEST(BreaksPlay, OneThatIsMissingAtItsTimeHasLostItsTurn) {
+    const std::string path = MakeFile("late.mp4", ReadWholeFile(LongFilm()));
+    OnePass list;
+    list.Set("rate_control", "1");
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 99));
+    EXPECT_EQ(item.As<IZBreaks>()->BreaksAdd(1.2, nullptr, BStr(path), nullptr, nullptr), S_OK);
+    std::remove(path.c_str());
+    AtPicture(list, 50, [] { MakeFile("late.mp4", ReadWholeFile(LongFilm())); });
+    EXPECT_EQ(list.Play(), "0-99");
+    int shown = 0;
+    for (const Record::Entry& entry : list.record.Entries()) {
+        if (entry.event == "break-start error-start") break;
+        shown += entry.event.empty();
+    }
+    EXPECT_THAT(shown, testing::AllOf(testing::Ge(31), testing::Lt(50)));
+}
+
 // Its sender takes the call and says nothing, or its disk doesn't answer.
 TEST(BreaksPlay, OneThatHangsCostsOnlyItself) {
     const stream_server::Server sender("", false);

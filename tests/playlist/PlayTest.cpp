@@ -635,6 +635,27 @@ TEST_F(SlowFile, ABreakIsOpenWhenItHasBeenAdded) {
     }
 }
 
+TEST_F(SlowFile, SeveralOfAListOpenAtOnceThatIsAddedAsABreak) {
+    std::string adverts = "<list>";
+    for (int i = 0; i < 8; ++i) adverts += "<file path='" + LongFilm() + "'/>";
+    OnePass list;
+    const ComPtr<IZItem> film = list.Add(LongFilm());
+    struct Openings {
+        std::atomic<int> now{0}, most{0};
+    };
+    const auto openings = std::make_shared<Openings>();
+    beforeOpening = [openings] {    // the first one may be alone, for its turn
+        const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+        const int now = ++openings->now;
+        if (now > openings->most) openings->most = now;
+        while (openings->most < 3 && std::chrono::steady_clock::now() < latest) SleepMillisecond();
+        --openings->now;
+    };
+    EXPECT_EQ(film.As<IZBreaks>()->BreaksAdd(1, nullptr, BStr(adverts + "</list>"), nullptr, nullptr), S_OK);
+    EXPECT_GE(openings->most, 3);
+    EXPECT_EQ(list.Duration(), 90);
+}
+
 // What can't come any more isn't kept for the item's next turn.
 TEST_F(SlowFile, ABreakThatOpensBehindItsFilmIsRefused) {
     const std::string clip = MakeClip({.frames = 50});
