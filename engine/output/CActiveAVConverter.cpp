@@ -92,6 +92,11 @@ private:
         bool follows = false;     // see kFollowsTag: its Break is only for the output
         bool isHeld = false;      // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
+        struct {
+            bool mayTakeBack = false;                                  // what hasn't been sent when it begins
+            OnAir onAir = OnAir::Nothing, waiting = OnAir::Nothing;    // of this input: was taken, and was put last
+            TakenBack back{};
+        } pause{};
 
         // An item with a speed of its own has converted the frame before.
         Z_TIME TimeInFilm() const { return SourceTimeOf(frame).value_or(time); }
@@ -102,8 +107,9 @@ private:
     struct KeptInput {
         explicit KeptInput(const Input& from)
             : frame(from.frame), sender(from.sender), channel(from.channel ? from.channel : u""), input(from) {}
-        const Input& Get() {
+        Input& Get() {
             input.channel = channel.c_str();
+            input.pause = {};
             return input;
         }
 
@@ -126,13 +132,13 @@ private:
     void ChooseMode(Input* input);
     Clock::time_point StartBudget(const Input& input);
     HRESULT RepeatLastPicture(Input& input, Clock::time_point budget);
-    HRESULT RunJobs(const Input& input, const FramePlanner::Plan& plan, Clock::time_point budget);
+    HRESULT RunJobs(Input& input, const FramePlanner::Plan& plan, Clock::time_point budget);
     bool EndsEarly(const Input& input);
-    HRESULT PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture, bool isComplete,
+    HRESULT PutOutputFrame(Input& input, const FramePlanner::Job& job, bool reusePicture, bool isComplete,
                            Clock::time_point budget);
     HRESULT Release(Mode mode, const Z_TIME* next = nullptr);
-    HRESULT WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget);
-    HRESULT WaitTaken(const Input& input, const OutputFeeder::Deadline& until = {});
+    HRESULT WaitForRoom(Input& input, const Z_TIME& time, Clock::time_point budget);
+    HRESULT WaitTaken(Input& input, const OutputFeeder::Deadline& until = {});
     HRESULT MakePicture(const Input& input, const FramePlanner::Job& planned, AVConvertContext* next);
 
     HRESULT PassThrough(Input& input);
@@ -158,19 +164,17 @@ private:
 
     RebaseState liveTimeline_;
     ZAverageTime inputTiming_, frameTiming_, pictureTiming_;
-    bool wasConverted_ = false;               // the last frame was converted
-    double rate_ = 1;                         // at which it played
-    const IUnknown* lastSender_ = nullptr;    // only to compare
-    double inputRate_ = 0;                    // of its last picture
+    struct Signal {
+        const IUnknown* sender = nullptr;    // only to compare
+        double rate = 0;                     // of its pictures
+    } signal_;                               // that came last
+    double rate_ = 1;                        // at which it played when it was converted last
     bool hasOddLengths_ = false;
     bool breakNext_ = false;      // the next output is a Break frame
-    bool skippedNext_ = false;    // the input before the next one was skipped
-    bool endedEarly_ = false;     // or has left out the rest of its time
+    uint32_t nextInputIs_ = 0;    // flags: the one before was skipped, or has left out the rest of its time
     Clock::time_point lastInput_;
     FramePlanner planner_;
     CaptionQueue captions_;
-    int64_t waitsFor_ = kNoTime;               // the end of the last output frame, if inputs of its time are missing
-    Z_TIME lastPut_{};                         // of the input that gave it
     std::unique_ptr<KeptInput> firstField_;    // gives the first field of the next output frame
     GeometryCache lastConverted_;              // what the feeder's picture was made of
 
@@ -188,10 +192,6 @@ private:
         std::vector<ComPtr<IZFFrame_I>> leftOut{};              // have come since, and gave none
     };
     std::optional<Unsent> unsent_;    // gave the last output frame, its only one, which waits for the rest of its time
-    // Of the input that is being converted:
-    bool yieldsToPause_ = false;
-    TakenBack takenBack_;
-    OnAir onAir_ = OnAir::Nothing, waiting_ = OnAir::Nothing;    // what its frames show: those taken, and the last one
 
     std::atomic<std::thread::id> deliveringThread_;
     std::atomic<bool> dropsWaiting_{false};
@@ -212,9 +212,9 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     Input input{{}, channel, sender, frame};
     if (HRESULT hr = input.Read(frame); FAILED(hr)) return hr;
     if (isFile_ && IsLive(input.time)) RetimeLive(&input);
-    if (std::exchange(skippedNext_, false)) input.time.eFFlags |= eZFF_SkippedFrame;
-    if (std::exchange(endedEarly_, false) && !LeavesTimeline(input.time.eFFlags))
-        input.time.eFFlags = WithBreak(input.time.eFFlags);
+    const uint32_t flags = std::exchange(nextInputIs_, 0);
+    input.time.eFFlags |= flags & eZFF_SkippedFrame;
+    if ((flags & eZFF_Break) && !LeavesTimeline(input.time.eFFlags)) input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
 
     const int changes =
@@ -225,10 +225,10 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     frame->FrameAVPropsSet(&input.props);
     if (feeder->IsFlushing()) return S_OK;
 
-    const bool isNewSender = std::exchange(lastSender_, sender) != sender;
+    const Signal before = std::exchange(signal_, {sender, input.props.vidProps.dblRate});
+    const bool isNewSender = before.sender != sender;
     // What a live source sends at another rate is another signal, also to the sound.
-    const double inputRate = input.props.vidProps.dblRate;
-    if (std::exchange(inputRate_, inputRate) != inputRate || isNewSender) feeder->sound.BeginNext();
+    if (isNewSender || before.rate != signal_.rate) feeder->sound.BeginNext();
     input.follows = !isNewSender && StartsStretch(input.time.eFFlags) && HasMark(frame, kFollowsTag);
     if (input.follows) input.time.eFFlags = WithoutBreak(input.time.eFFlags);
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
@@ -248,17 +248,15 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (StartsStretch(input.time.eFFlags)) SendSoundRest();    // of what is interrupted, which goes on behind it
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
     if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input)) {
-        const FramePlanner before = planner_;
+        const FramePlanner planned = planner_;
         if (HRESULT hr = SendKept(); hr == E_ABORT && IsDeliveryRecalled()) {
-            planner_ = before;
+            planner_ = planned;
             return hr;
         }
     }
-    yieldsToPause_ = takenBack;
-    onAir_ = waiting_ = OnAir::Nothing;
+    input.pause.mayTakeBack = takenBack;
     const HRESULT hr = Convert(input);
-    yieldsToPause_ = false;
-    if (TakenBack back = std::exchange(takenBack_, {}); takenBack) *takenBack = std::move(back);
+    if (takenBack) *takenBack = std::move(input.pause.back);
     return hr;
 }
 
@@ -312,8 +310,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         time.eFFlags = WithBreak(time.eFFlags);
     } else if (input.follows) {
         time.eFFlags = WithBreak(time.eFFlags);
-        const int64_t jump = planner_.GoOnAt(time.rtStartTime);
-        if (waitsFor_ != kNoTime) waitsFor_ += jump;
+        planner_.GoOnAt(time.rtStartTime);
     }
     const double rate = input.isHeld ? 1 : input.rate;
     FramePlanner::Plan plan;
@@ -324,7 +321,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (input.isHeld && !IsPauseRepeat(time.eFFlags)) planner_.RestartNext();    // a step, which is to be seen
     if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
-    if (plan.keepsInput || input.mode != Mode::OnInput) yieldsToPause_ = false;
+    if (plan.keepsInput || input.mode != Mode::OnInput) input.pause.mayTakeBack = false;
 
     if (feeder->sound.DropsRest(input)) {
         Release(input.mode);
@@ -338,7 +335,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();
     captions_.Push(input.frame);
     HRESULT hr = S_FALSE;
-    if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || waitsFor_ <= plan.end + kRounding)
+    if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || plan.fillsLast)
         hr = Release(input.mode, &input.time);
     if (!input.HasPicture()) {
         hr = RepeatLastPicture(input, budget);
@@ -349,17 +346,18 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         SetNodeAttribute(Statistics(), "video.convert_frame", FormatTimingStats(frameTiming_, true));
     }
     // Back-pressure: the reader waits until the pacing thread has taken the frame.
-    if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY && !takenBack_.frame) WaitTaken(input);
-    const bool isUnsent = waiting_ != OnAir::Nothing && onAir_ == OnAir::Nothing && waitsFor_ != kNoTime;
-    if (takenBack_.frame && takenBack_.onAir == OnAir::Nothing) {
-        const Unsent& first = takenBack_.frame == input.frame ? own : *unsent_;
+    const auto& [mayTakeBack, onAir, waiting, back] = input.pause;
+    if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY && !back.frame) WaitTaken(input);
+    const bool isUnsent = waiting != OnAir::Nothing && onAir == OnAir::Nothing && feeder->HasIncomplete();
+    if (back.frame && back.onAir == OnAir::Nothing) {
+        const Unsent& first = back.frame == input.frame ? own : *unsent_;
         std::tie(planner_, captions_, breakNext_) = first.before;
-    } else if (!takenBack_.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) {
+    } else if (!back.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) {
         std::tie(planner_, captions_, breakNext_) = own.before;
     }
     if (isUnsent)
         unsent_ = std::move(own);
-    else if (unsent_ && !takenBack_.frame)
+    else if (unsent_ && !back.frame)
         unsent_->leftOut.push_back(std::move(own.frame));
     return hr;
 }
@@ -376,12 +374,12 @@ void CActiveAVConverter::State::FollowRate(const Input& input) {
 // The frame that waits for the rest of its time has it, or won't get it. next: of the input that is on its way behind
 // it. S_FALSE: none waits.
 HRESULT CActiveAVConverter::State::Release(Mode mode, const Z_TIME* next) {
-    waitsFor_ = kNoTime;
-    if (!feeder->Release()) return S_FALSE;
+    const std::optional<Z_TIME> last = feeder->Release();
+    if (!last) return S_FALSE;
     if (mode != Mode::Direct) return S_OK;
     if (!next) return feeder->SendNext();
     // A pause of the list may hold it.
-    Passage::TellHeldBefore(next->rtStartTime - lastPut_.rtStartTime, lastPut_.rtEndTime - lastPut_.rtStartTime);
+    Passage::TellHeldBefore(next->rtStartTime - last->rtStartTime, last->rtEndTime - last->rtStartTime);
     const HRESULT hr = feeder->SendNext();
     return Passage::TellFollows() ? hr : E_ABORT;
 }
@@ -414,7 +412,6 @@ void CActiveAVConverter::State::Finish() {
 void CActiveAVConverter::State::ChooseMode(Input* input) {
     if (IsLive(input->time) && input->mode == Mode::OnInput && !input->props.bLocked) input->mode = Mode::Steady;
     WriteModeStatistic(static_cast<int32_t>(input->mode));
-    wasConverted_ = true;
     if (!feeder->ActiveFrcStart(&input->mode)) return;
     if (StartsStretch(input->time.eFFlags)) feeder->sound.Reset();
     planner_.Reset();
@@ -439,8 +436,7 @@ HRESULT CActiveAVConverter::State::RepeatLastPicture(Input& input, Clock::time_p
     return input.mode == Mode::Direct ? feeder->SendNext() : hr;
 }
 
-HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanner::Plan& plan,
-                                           Clock::time_point budget) {
+HRESULT CActiveAVConverter::State::RunJobs(Input& input, const FramePlanner::Plan& plan, Clock::time_point budget) {
     const bool isConverted = ReadVideoGeometryOptions(&lastConverted_, input.frame, &input.output.vidProps,
                                                       owner_.Tree().FindPropsNode("object"));
     struct Copies final : Passage {
@@ -453,7 +449,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         --copies.left;
         if (last && EndsEarly(input)) {
             planner_.Reset();
-            endedEarly_ = true;
+            nextInputIs_ |= eZFF_Break;
             return S_OK;
         }
         const bool usesKept = job.picture == Picture::Joined || job.picture == Picture::Kept;
@@ -465,7 +461,7 @@ HRESULT CActiveAVConverter::State::RunJobs(const Input& input, const FramePlanne
         HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
         if (FAILED(hr) || usesKept) lastConverted_ = {};
-        if (takenBack_.frame) return hr;
+        if (input.pause.back.frame) return hr;
         if (hr == E_ABORT && isFirst && IsDeliveryRecalled()) return hr;    // nothing of it is out: it comes again
         const HRESULT sent = input.mode == Mode::Direct && isComplete ? feeder->SendNext() : S_OK;
         if (FAILED(sent) && isFirst) return sent;
@@ -482,11 +478,11 @@ bool CActiveAVConverter::State::EndsEarly(const Input& input) {
     const double rate = std::abs(input.rate);
     if (rate >= 1 || input.isHeld) return false;
     const bool hasNewRate = rate < kCrawl && std::abs(owner_.ConversionRate()) >= kCrawl;
-    return hasNewRate || IsDeliveryRecalled() || (owner_.IsPausing() && !yieldsToPause_);
+    return hasNewRate || IsDeliveryRecalled() || (owner_.IsPausing() && !input.pause.mayTakeBack);
 }
 
 // Hands one output frame to the feeder. `reusePicture`: it shows the picture of the frame before.
-HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const FramePlanner::Job& job, bool reusePicture,
+HRESULT CActiveAVConverter::State::PutOutputFrame(Input& input, const FramePlanner::Job& job, bool reusePicture,
                                                   bool isComplete, Clock::time_point budget) {
     Release(input.mode);
     if (input.mode != Mode::Direct) {
@@ -500,11 +496,12 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     AVConvertContext next;
     if (!reusePicture)
         if (HRESULT hr = MakePicture(input, job, &next); FAILED(hr)) return hr;
-    if (yieldsToPause_ && owner_.IsPausing()) {    // which began while the picture was being made
-        takenBack_ = {ComPtr<IZFFrame_I>(input.frame), waiting_};
+    if (input.pause.mayTakeBack && owner_.IsPausing()) {    // which began while the picture was being made
+        input.pause.back = {ComPtr<IZFFrame_I>(input.frame), input.pause.waiting};
         return E_ABORT;
     }
     next.time = job.time;
+    next.inputTime = input.time;
     next.sourceTime = input.TimeInFilm();
     next.isAtSpeed = input.rate != 1 || HasMark(input.frame, kAtSpeedTag);
     next.isFeed = input.isFeed;
@@ -514,48 +511,49 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(const Input& input, const Fram
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
     next.captions = captions_.Take();
-    if (!isComplete) waitsFor_ = job.time.rtEndTime;
-    lastPut_ = input.time;
     const HRESULT hr = feeder->Put(std::move(next), isComplete);
     const OnAir shows = job.picture == Picture::SecondField ? OnAir::SecondField : OnAir::FirstField;
     if (FAILED(hr)) return hr;
-    onAir_ = std::exchange(waiting_, shows);
+    input.pause.onAir = std::exchange(input.pause.waiting, shows);
     unsent_.reset();
     return hr;
 }
 
 // Returns when the last frame has been taken, also by a pause that begins.
-HRESULT CActiveAVConverter::State::WaitTaken(const Input& input, const OutputFeeder::Deadline& until) {
-    const bool isEarlier = waiting_ == OnAir::Nothing;
+HRESULT CActiveAVConverter::State::WaitTaken(Input& input, const OutputFeeder::Deadline& until) {
+    auto& [mayTakeBack, onAir, waiting, back] = input.pause;
+    const bool isEarlier = waiting == OnAir::Nothing;
     const bool isElsewhere = isEarlier && StartsStretch(input.time.eFFlags);    // it may be another item's: it goes out
-    const HRESULT hr = feeder->WaitTaken(until, yieldsToPause_ && !isElsewhere);
+    const HRESULT hr = feeder->WaitTaken(until, mayTakeBack && !isElsewhere);
     if (hr != S_FALSE) return hr;
     if (isEarlier && unsent_)
-        takenBack_ = {unsent_->frame, onAir_, unsent_->leftOut};
+        back = {unsent_->frame, onAir, unsent_->leftOut};
     else
-        takenBack_ = {ComPtr<IZFFrame_I>(input.frame), onAir_};
+        back = {ComPtr<IZFFrame_I>(input.frame), onAir};
     return E_ABORT;
 }
 
 // A live source can't wait: rather than falling behind, it loses a frame.
-HRESULT CActiveAVConverter::State::WaitForRoom(const Input& input, const Z_TIME& time, Clock::time_point budget) {
+HRESULT CActiveAVConverter::State::WaitForRoom(Input& input, const Z_TIME& time, Clock::time_point budget) {
     OutputFeeder::Deadline until;
     if (IsLive(time)) {
         const auto frame = ToDuration(FpsToFrameDuration(input.props.vidProps.dblRate, kFallbackDuration));
         until = std::min(budget, Clock::now() + 2 * frame);
     }
     HRESULT hr = WaitTaken(input, until);
-    if (hr == E_ABORT && waiting_ != OnAir::Nothing && !takenBack_.frame && !feeder->IsFlushing()) {
+    const bool isTakenBack = input.pause.back.frame.Get();
+    if (hr == E_ABORT && input.pause.waiting != OnAir::Nothing && !isTakenBack && !feeder->IsFlushing()) {
         // Its item is being left in the middle of this picture, and may go on later: with the next one. So the rest of
         // this one goes out too, unless somebody waits for this thread.
         const auto latest = Clock::now() + std::chrono::seconds(1);
         const auto isOver = [&] { return Clock::now() > latest || owner_.IsStopping() || IsDeliveryClosedOn(); };
-        if (TryUntil([&] { return feeder->HasRoom(); }, isOver)) hr = S_OK;
+        if (TryUntil([&] { return feeder->IsTaken(); }, isOver)) hr = S_OK;
     }
-    if (hr == E_ABORT && !takenBack_.frame) IncrementNodeAttribute(Statistics(), "video.flushed");
+    if (hr == E_ABORT && !isTakenBack) IncrementNodeAttribute(Statistics(), "video.flushed");
     if (hr == Z_E_TIMEOUT) {
         IncrementNodeAttribute(Statistics(), "video.skipped");
-        skippedNext_ = breakNext_ = true;
+        nextInputIs_ |= eZFF_SkippedFrame;
+        breakNext_ = true;
         feeder->sound.LeaveOut(time);
     }
     return hr;
@@ -594,11 +592,11 @@ HRESULT CActiveAVConverter::State::MakePicture(const Input& input, const FramePl
 // ---- Pass-through: the picture goes out as it is ----
 
 HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
-    if (std::exchange(wasConverted_, false)) {
+    if (feeder->RunningMode()) {
         Finish();
         feeder->WaitShown();
-        for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     }
+    for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
     WriteModeStatistic("no_conversion");
     if (input.follows) feeder->MarkBreak();

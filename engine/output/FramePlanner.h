@@ -34,6 +34,7 @@ public:
         bool keepsInput = false;     // a later job needs its picture
         bool endsStretch = false;    // what came before ends here: this input is a new stretch
         bool endsFrame = false;      // the last frame of the media gives no job, so the one before is the last
+        bool fillsLast = false;      // the output frame before these jobs has all inputs of its time now
         int64_t end = 0;             // how far the inputs have come, in output time
     };
 
@@ -53,6 +54,7 @@ private:
     bool FitsOneFrame(double length) const;
     bool IsTelecined(double length, const Z_VID_PROPS& output);
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
+    int64_t EndOfLast() const { return kept_ ? kept_->time.rtStartTime : base_ + RoundToInt64(position_); }
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
     void PlanRateConversion(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double begin,
                             bool joins, Plan* plan);

@@ -43,18 +43,18 @@ bool OutputFeeder::ActiveFrcStart(Mode* mode) {
         Hold hold(lock_);
         if (run_ && run_->wantsThread == wantsThread) {
             if (run_->thread == Run::NoThread) *mode = Direct;
-            mode_ = *mode;
+            run_->mode = *mode;
             return false;
         }
     }
     WaitShown();    // else the last frame would leave its sound to the next one
     Stop();
-    auto run = std::make_shared<Run>(wantsThread);
+    auto run = std::make_shared<Run>(*mode);
     const ComPtr<IZLink_I> link = wantsThread ? QueryFor<IZLink_I>(owner_->Identity()) : nullptr;
     Hold hold(lock_);
     if (!link || FAILED(StartThread(run, link))) *mode = Direct;
+    run->mode = *mode;
     run_ = run;
-    mode_ = *mode;
     return true;
 }
 
@@ -74,7 +74,7 @@ bool OutputFeeder::Stop() {
         if (!run_) return false;
         run = std::exchange(run_, nullptr);
         std::swap(old, next_);
-        taken_ = shown_ = put_;
+        Drop();
         flushing_ = false;
         wake_.notify_all();
         const auto deadline = Clock::now() + kCallbackWait;
@@ -96,10 +96,15 @@ void OutputFeeder::Wake() {
     wake_.notify_all();
 }
 
+void OutputFeeder::Drop() {
+    stage_ = Next::Sent;
+    if (out_ == Out::Awaited) out_ = Out::Goes;
+}
+
 void OutputFeeder::SetFlushing(bool flushing) {
     Hold hold(lock_);
     flushing_ = flushing;
-    if (flushing) taken_ = shown_ = put_;
+    if (flushing) Drop();
     wake_.notify_all();
 }
 
@@ -110,16 +115,16 @@ bool OutputFeeder::IsFlushing() {
 
 std::optional<OutputFeeder::Mode> OutputFeeder::RunningMode() {
     Hold hold(lock_);
-    return run_ ? std::optional(mode_) : std::nullopt;
+    return run_ ? std::optional(run_->mode) : std::nullopt;
 }
 
 // ---- From the delivering thread ----
 
 HRESULT OutputFeeder::WaitTaken(const Deadline& until, bool yieldsToPause) {
     Hold hold(lock_);
-    while (run_ && HasFrame() && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
-        if (yieldsToPause && made_ != put_ && owner_->IsPausing()) {
-            --put_;
+    while (run_ && !HasRoom() && !flushing_ && !stopping_ && !IsDeliveryRecalled()) {
+        if (yieldsToPause && stage_ == Next::Ready && owner_->IsPausing()) {
+            stage_ = Next::Sent;
             wake_.notify_all();
             return S_FALSE;
         }
@@ -130,12 +135,12 @@ HRESULT OutputFeeder::WaitTaken(const Deadline& until, bool yieldsToPause) {
     }
     if (stopping_) return PACKER_E_STOPPED;
     if (!run_ || flushing_ || IsDeliveryRecalled()) return E_ABORT;
-    return HasFrame() ? Z_E_TIMEOUT : S_OK;
+    return HasRoom() ? S_OK : Z_E_TIMEOUT;
 }
 
-bool OutputFeeder::HasRoom() {
+bool OutputFeeder::IsTaken() {
     Hold hold(lock_);
-    return !HasFrame();
+    return HasRoom();
 }
 
 void OutputFeeder::WaitShown() {
@@ -146,15 +151,14 @@ void OutputFeeder::WaitShown() {
     Release();
     const auto deadline = Clock::now() + kCallbackWait;
     Hold hold(lock_);
-    while (run_ && run_->thread != Run::NoThread && run_->id != std::this_thread::get_id() && shown_ != put_ &&
-           !flushing_ && !stopping_)
+    while (run_ && run_->thread != Run::NoThread && run_->id != std::this_thread::get_id() &&
+           (stage_ != Next::Sent || out_ == Out::Awaited) && !flushing_ && !stopping_)
         if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return;
 }
 
 void OutputFeeder::MarkShown() {
     Hold hold(lock_);
-    shown_ = taken_;
-    wasShown_ = true;
+    out_ = Out::Shown;
     wake_.notify_all();
 }
 
@@ -166,30 +170,34 @@ HRESULT OutputFeeder::Put(AVConvertContext next, bool isComplete) {
         std::swap(next.mask, next_.mask);
     }
     std::swap(next, next_);    // the old frames are released with the lock free
-    ++put_;
-    isComplete_ = isComplete;
+    stage_ = isComplete ? Next::Ready : Next::Lacks;
     wake_.notify_all();
     return S_OK;
 }
 
-bool OutputFeeder::Release() {
+std::optional<Z_TIME> OutputFeeder::Release() {
     Hold hold(lock_);
-    if (put_ == taken_ || isComplete_) return false;
-    isComplete_ = true;
+    if (stage_ != Next::Lacks) return std::nullopt;
+    stage_ = Next::Ready;
     wake_.notify_all();
-    return true;
+    return next_.inputTime;
+}
+
+bool OutputFeeder::HasIncomplete() {
+    Hold hold(lock_);
+    return stage_ == Next::Lacks;
 }
 
 void OutputFeeder::DropIncomplete() {
     Hold hold(lock_);
-    if (isComplete_) return;
-    taken_ = shown_ = put_;
+    if (stage_ != Next::Lacks) return;
+    stage_ = Next::Sent;
     wake_.notify_all();
 }
 
 void OutputFeeder::MarkLast() {
     Hold hold(lock_);
-    if (put_ != taken_) next_.time.eFFlags |= eZFF_Last;
+    if (stage_ != Next::Sent) next_.time.eFFlags |= eZFF_Last;
 }
 
 void OutputFeeder::MarkBreak() {
@@ -229,7 +237,7 @@ void OutputFeeder::ActiveFrcThread(Run& run, IZLink_I& ownerLink) {
 bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due) {
     Hold hold(lock_);
     const int64_t now = Now();
-    const bool wasReady = HasFrame();
+    const bool wasReady = stage_ == Next::Ready;
     int64_t tick = ticks.Next(now, FrameDuration(next_), wasReady);
     if (!(next_.time.eFFlags & eZFF_Live)) tick = std::max(tick, now + DurationOrFallback(next_.time) * 2 / 3);
     *due = ToPoint(tick);
@@ -238,17 +246,17 @@ bool OutputFeeder::WaitForTick(const Run& run, PacingTicks& ticks, Deadline* due
             wake_.wait(hold);
             ticks.Reset();
             *due = ToPoint(Now() + FrameDuration(next_));
-        } else if (HasFrame()) {
+        } else if (stage_ == Next::Ready) {
             if (!(next_.time.eFFlags & eZFF_Live))
                 ticks.Reset();    // it has a pace of its own
             else if (!wasReady)
                 ticks.Arrived(Now());
             return true;
-        } else if (mode_ != Steady || !next_.picture.frame) {
+        } else if (run.mode != Steady || !next_.picture.frame) {
             wake_.wait(hold);
         } else {
             // What a frame still lacks comes with the next input.
-            const auto latest = put_ == taken_ ? **due : **due + ToDuration(FrameDuration(next_));
+            const auto latest = stage_ == Next::Sent ? **due : **due + ToDuration(FrameDuration(next_));
             if (Clock::now() >= latest || wake_.wait_until(hold, latest) == std::cv_status::timeout) return true;
         }
     }
@@ -268,8 +276,7 @@ void OutputFeeder::WaitUntilDue(const Run& run, const AVConvertContext& next, co
 
 HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     AVConvertContext next;
-    uint64_t number;
-    const bool isNew = TakeNext(&next, &number);
+    const bool isNew = TakeNext(&next);
     uint32_t& flags = next.time.eFFlags;
     if ((wasRepeat || !isNew) && !LeavesTimeline(flags)) flags |= eZFF_Dup;
     if (!isNew) flags |= eZFF_AddedFrame;
@@ -286,7 +293,10 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
         // Releases the delivering thread only now that the frame has its sound, or the next input's could get into it.
         // Also after a failure, or that thread would wait for ever.
         Hold hold(lock_);
-        taken_ = std::max(taken_, number);
+        if (stage_ == Next::Begins) {    // else it was dropped meanwhile
+            stage_ = Next::Sent;
+            out_ = Out::Awaited;
+        }
         wake_.notify_all();
     }
     if (FAILED(hr)) return hr;
@@ -294,15 +304,16 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     return Send(run, next, frame.Get(), isNew);
 }
 
-bool OutputFeeder::TakeNext(AVConvertContext* next, uint64_t* number) {
+bool OutputFeeder::TakeNext(AVConvertContext* next) {
     Hold hold(lock_);
     *next = next_;
-    *number = made_ = put_;
     if (next_.picture.frame && std::exchange(breakMark_, false)) next->time.eFFlags = WithBreak(next->time.eFFlags);
     // A repeat of a Break frame is no Break frame.
     next_.time.eFFlags = WithoutBreak(next_.time.eFFlags);
     next_.captions = {};
-    return put_ != taken_;
+    if (stage_ == Next::Sent) return false;
+    stage_ = Next::Begins;
+    return true;
 }
 
 HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* result) {
@@ -351,7 +362,7 @@ bool OutputFeeder::BeginOutput(Run* run) {
     Hold hold(lock_);
     if (!MaySend(run)) return false;
     if (run) run->thread = Run::InOutputFrame;
-    wasShown_ = false;
+    if (out_ == Out::Shown) out_ = Out::Goes;    // the same once more
     return true;
 }
 
@@ -359,7 +370,7 @@ bool OutputFeeder::BeginOutput(Run* run) {
 bool OutputFeeder::EndOutput(Run* run) {
     Hold hold(lock_);
     if (run) run->thread = Run::Prepares;
-    return wasShown_;
+    return out_ == Out::Shown;
 }
 
 }    // namespace nolvaret

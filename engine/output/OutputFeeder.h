@@ -25,7 +25,8 @@ struct AVConvertContext {
     ComPtr<IUnknown> mask;
     CaptionQueue::Share captions;
     Z_TIME time{};
-    Z_TIME sourceTime{};
+    Z_TIME inputTime{};                                          // of the input that gives it
+    Z_TIME sourceTime{};                                         // and in its film
     SideData nestedShift{};                                      // see kNestedShift
     bool isFeed = false;                                         // see RunsOn
     bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
@@ -59,11 +60,12 @@ public:
     // Returns when the last frame has been taken, or waits for the rest of its time. E_ABORT: a flush, or nothing runs;
     // PACKER_E_STOPPED: the owner stops; Z_E_TIMEOUT. S_FALSE: a pause has begun, and that frame won't go out.
     HRESULT WaitTaken(const Deadline& until = {}, bool yieldsToPause = false);
-    bool HasRoom();    // WaitTaken wouldn't wait
+    bool IsTaken();    // WaitTaken wouldn't wait
     // isComplete: all inputs of its time have come. Else it waits for Release. E_ABORT as above.
     HRESULT Put(AVConvertContext next, bool isComplete);
-    // The frame that waits may go. False: none waits.
-    bool Release();
+    // The frame that waits may go. Tells the time of the input that gave it. Empty: none waits.
+    std::optional<Z_TIME> Release();
+    bool HasIncomplete();     // one waits
     void DropIncomplete();    // the frame that still waits for Release
     void MarkLast();          // the frame that waits is the last of its media
     // Returns when the owner's callbacks and readers have the last frame, or it was dropped. Waits for a second at
@@ -92,8 +94,9 @@ public:
 private:
     // From a start to its stop. The pacing thread holds it too, and ends when it isn't run_ any more.
     struct Run {
-        Run(bool wantsThread) : wantsThread(wantsThread) {}
+        explicit Run(Mode wanted) : wantsThread(wanted != Direct), mode(wanted) {}
         const bool wantsThread;
+        Mode mode;
         enum { NoThread, Prepares, InOutputFrame, Ended } thread = NoThread;
         std::thread::id id;
         ComPtr<IZFFrame_I> still, stillOf;    // the thread's own: what a late picture is repeated as
@@ -107,12 +110,13 @@ private:
 
     // run: null in mode Direct. S_FALSE: there was no new frame, and the last one went out again.
     HRESULT SendNext(Run* run, bool wasRepeat, const Deadline& due);
-    bool TakeNext(AVConvertContext* next, uint64_t* number);
+    bool TakeNext(AVConvertContext* next);
+    void Drop() REQUIRES(lock_);    // what hasn't been sent
     HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
     HRESULT Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
     bool BeginOutput(Run* run);
     bool EndOutput(Run* run);
-    bool HasFrame() const REQUIRES(lock_) { return put_ != taken_ && isComplete_; }
+    bool HasRoom() const REQUIRES(lock_) { return stage_ == Next::Sent || stage_ == Next::Lacks; }
     bool MaySend(const Run* run) const REQUIRES(lock_) {
         return (!run || run == run_.get()) && !flushing_ && !stopping_;
     }
@@ -123,16 +127,19 @@ private:
     Lock lock_;
     std::condition_variable_any wake_;              // something below has changed
     std::shared_ptr<Run> run_ GUARDED_BY(lock_);    // the lock guards the run's fields too
-    Mode mode_ GUARDED_BY(lock_) = Direct;
     bool stopping_ GUARDED_BY(lock_) = false;
     bool flushing_ GUARDED_BY(lock_) = false;
     bool breakMark_ GUARDED_BY(lock_) = false;
     AVConvertContext next_ GUARDED_BY(lock_);
-    bool isComplete_ GUARDED_BY(lock_) = true;                            // next_ may be sent
-    uint64_t put_ GUARDED_BY(lock_) = 0, taken_ GUARDED_BY(lock_) = 0;    // frame counts; equal: next_ was sent
-    uint64_t made_ GUARDED_BY(lock_) = 0;        // the frame that is being made, or was; taken_ follows
-    uint64_t shown_ GUARDED_BY(lock_) = 0;       // follows taken_
-    bool wasShown_ GUARDED_BY(lock_) = false;    // the frame that is going out
+    enum class Next {
+        Sent,      // or dropped: there is room for another one
+        Lacks,     // inputs of its time: waits for Release
+        Ready,     // to be sent
+        Begins,    // gets its sound, and that of another one must wait
+    };
+    Next stage_ GUARDED_BY(lock_) = Next::Sent;
+    enum class Out { Shown, Awaited, Goes };    // Awaited: WaitShown waits for it
+    Out out_ GUARDED_BY(lock_) = Out::Shown;    // the frame that was sent last
 };
 
 }    // namespace nolvaret
