@@ -138,6 +138,13 @@ void FileInput::LeaveOut(int64_t from, int64_t to) {
     gapTo_ = to;
 }
 
+void FileInput::EndAt(int64_t byte) {
+    endsAt_ = byte;
+    const int64_t at = avio_tell(context_);
+    avio_flush(context_);    // else FFmpeg would find more in its buffer
+    avio_seek(context_, at, SEEK_SET);
+}
+
 void FileInput::Rewind() {
     avio_flush(context_);    // else FFmpeg would find the old text in its buffer
     avio_seek(context_, 0, SEEK_SET);
@@ -335,6 +342,8 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         input.CountTime(false);
         input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
+        if (input.position_ >= input.endsAt_) return AVERROR_EOF;
+        size = static_cast<int>(std::min<int64_t>(size, input.endsAt_ - input.position_));
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
         const ssize_t got =
@@ -355,9 +364,11 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
 
 int64_t FileInput::SeekBytes(void* self, int64_t offset, int whence) {
     auto& input = *static_cast<FileInput*>(self);
-    if (whence & AVSEEK_SIZE) return input.Size();
+    if (whence & AVSEEK_SIZE) return std::min(input.Size(), input.endsAt_);
     whence &= ~AVSEEK_FORCE;
-    const int64_t from = whence == SEEK_CUR ? input.position_ : whence == SEEK_END ? input.Size() : 0;
+    const int64_t from = whence == SEEK_CUR   ? input.position_
+                         : whence == SEEK_END ? std::min(input.Size(), input.endsAt_)
+                                              : 0;
     if (from + offset < 0) return AVERROR(EINVAL);
     return input.position_ = from + offset;
 }

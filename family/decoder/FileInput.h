@@ -32,6 +32,9 @@ public:
     AVIOContext* Context() { return context_; }
     // Before the first read: passes over this part, so there is no way back.
     void LeaveOut(int64_t from, int64_t to);
+    // Reads go no further than that, as if the file ended there. kEndOfTime: they do.
+    void EndAt(int64_t byte);
+    int64_t EndsAt() const { return endsAt_; }
     // From its beginning again, also where this is read in its place from now on.
     void Rewind();
     void Exchange(std::string text);
@@ -94,6 +97,7 @@ private:
     std::optional<std::string> text_;    // what is read in its place
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
+    int64_t endsAt_ = kEndOfTime;
     std::string last_;                     // the end of what was read before the last look,
     int64_t lastTo_ = 0, lastDate_ = 0;    // up to which byte, and the date of the file when it was there (ns)
     int64_t nextLook_ = 0;                 // not before that time

@@ -40,11 +40,12 @@ int64_t StartOfPictureAt(int64_t time, AVRational rate) {
 }    // namespace
 
 Film::Film(Reading& reading, MediaConnection connection, std::shared_ptr<const MediaInfo> info)
-    : OpenMedia(reading, std::move(connection), std::move(info)) {
+    : OpenMedia(reading, std::move(connection), info), whole_(std::move(info)) {
     const std::string_view format = Media().iformat->name;
     if (File() && format == "mxf") packages_.emplace();
     if (File() && format.starts_with("mov") && FilmFragments().HaveCome(*File())) fragments_.emplace();
-    reading_.isArriving = info_->isOneWay && info_->duration <= 0 && !info_->isStill;
+    reading_.isArriving = whole_->isOneWay && whole_->duration <= 0 && !whole_->isStill;
+    OpenStreamsAt(0);
 }
 
 void Film::SetMain(int streamIndex) {
@@ -59,6 +60,7 @@ std::optional<OpenMedia::Result> Film::Judge(Attempt& now) {
         {&Film::IsOverwritten, nullptr, Result::Broken},             // its file has another content
         {&Film::HasLostServer, &Film::CallAgain, Result::Silent},    // once for each packet
         {&Film::IsUnreadable, nullptr, Result::Broken},              // its disk gives only errors
+        {&Film::HasOtherStreams, &Film::GoOnWithThem, {}},           // from there on
         {&Film::HasFragments, &Film::ReadMoreFragments, {}},         // as long as it is recorded
         {&Film::IsBehindHole, &Film::ReadHoleAgain, {}},             // until the decoders need what follows
         {&Film::HasEnded, nullptr, Result::End},
@@ -81,24 +83,34 @@ void Film::ReadPacket(Attempt& now) {
         file->Context()->eof_reached = file->Context()->error = 0;    // there may be more by now
     }
     OpenMedia::ReadPacket(now);
+    if (now.error < 0 || !OwnStreams()) return;
+    const int id = Media().streams[now.packet->stream_index]->id;
+    const auto known = std::ranges::find(info_->streams, id, &MediaStream::id);
+    now.packet->stream_index = static_cast<int>(known - info_->streams.begin());
+}
+
+std::shared_ptr<const MediaInfo> Film::OwnStreams() const {
+    const auto hasOwn = [](const FilmPart& part) { return part.streams != nullptr; };
+    return std::ranges::any_of(whole_->parts, hasOwn) ? info_ : nullptr;
 }
 
 bool Film::Take(AVPacket& packet) {
-    if (lateStreams_.Learn(Media(), packet)) ReadInfoAgain(packet.stream_index);
+    if (!OwnStreams() && lateStreams_.Learn(Media(), packet)) ReadInfoAgain(packet.stream_index);
     const int streamIndex = packet.stream_index;
-    const AVStream& stream = *Media().streams[streamIndex];
-    const int64_t time = DecodeTime(packet, stream.time_base);
-    if (packages_) packages_->Correct(packet, stream);
     // Of later streams that aren't known yet there is nothing in the info.
-    if (streamIndex >= std::ssize(places_) || packet.size <= 0 || CameBefore(packet)) return false;
-    if (const std::vector<FilmPart>& parts = info_->parts; !parts.empty()) {
+    if (streamIndex >= std::ssize(places_)) return false;
+    const AVRational timeBase = info_->streams[streamIndex].timeBase;
+    const int64_t time = DecodeTime(packet, timeBase);
+    if (packages_) packages_->Correct(packet, *Media().streams[streamIndex]);
+    if (packet.size <= 0 || CameBefore(packet)) return false;
+    if (const std::vector<FilmPart>& parts = whole_->parts; !parts.empty()) {
         const auto next = std::ranges::upper_bound(parts.begin() + 1, parts.end(), packet.pos, {}, &FilmPart::byte);
         clock_.Place(streamIndex, std::prev(next)->offset, std::prev(next)->byte);
     }
     Place& place = places_[streamIndex];
     if (packet.flags & AV_PKT_FLAG_KEY) place.lacksOrder = LacksOrder(packet, Media());
     if (place.lacksOrder) packet.pts = AV_NOPTS_VALUE;
-    clock_.Correct(packet, streamIndex, main_, stream.time_base, File() && File()->HasGrown());
+    clock_.Correct(packet, streamIndex, main_, timeBase, File() && File()->HasGrown());
     if (File() && time != kNoTime && packet.pos >= 0) {
         lastTime_ = lastByte_ < 0 ? time : std::max(lastTime_, time);
         lastByte_ = std::max(lastByte_, packet.pos + packet.size);
@@ -125,7 +137,7 @@ void Film::Note(const AVPacket& packet) {
 void Film::NoteArrival(int64_t byte) {
     const int64_t size = avio_size(Media().pb), least = byte < size ? kSecond : 1;
     const int64_t told = FromStreamTime(Media().streams[main_]->start_time, MainStream().timeBase);
-    const int64_t start = told == kNoTime ? info_->start : told;
+    const int64_t start = told == kNoTime ? whole_->start : told;
     Hold hold(reading_.lock);
     const int64_t end = reading_.queues.ShownTo(main_);
     if (byte > 0 && end >= start + least) reading_.arrivedLength = av_rescale(end - start, size, byte);
@@ -139,7 +151,7 @@ bool Film::IsOverwritten(const Attempt&) { return File() && File()->IsOverwritte
 bool Film::HasLostServer(const Attempt&) {
     const AVIOContext* connection = Media().pb;
     const bool lacksRest =
-        connection && connection->eof_reached && info_->isOneWay && connection->pos < avio_size(Media().pb);
+        connection && connection->eof_reached && whole_->isOneWay && connection->pos < avio_size(Media().pb);
     return lacksRest || (IsRemote(reading_.target) && reading_.time.IsOver());
 }
 
@@ -149,6 +161,32 @@ bool Film::CallAgain(Attempt& now) { return !std::exchange(now.hasCalledAgain, t
 bool Film::IsUnreadable(const Attempt&) { return File() && File()->IsGivenUp(); }
 
 bool Film::IsLate(const Attempt& now) { return now.error < 0 && reading_.time.IsOver(); }
+
+// FFmpeg keeps the streams and codecs that it found first. So the file ends for it where others follow.
+bool Film::HasOtherStreams(const Attempt& now) {
+    return now.error == AVERROR_EOF && File() && File()->EndsAt() != kEndOfTime;
+}
+
+bool Film::GoOnWithThem(Attempt&) { return OpenStreamsAt(File()->EndsAt()); }
+
+bool Film::OpenStreamsAt(int64_t byte) {
+    if (!OwnStreams()) return true;
+    const auto begins = [&](const FilmPart& part) { return part.byte == 0 || part.streams; };
+    const FilmPart* here = nullptr;
+    int64_t end = kEndOfTime;
+    for (const FilmPart& part : whole_->parts) {
+        if (!begins(part)) continue;
+        if (part.byte > byte) {
+            end = part.byte;
+            break;
+        }
+        here = &part;
+    }
+    if (File()->EndsAt() == end && info_ == (here->streams ? here->streams : whole_)) return true;
+    File()->EndAt(end);
+    info_ = here->streams ? here->streams : whole_;
+    return ReadIndexAgain(here->byte);
+}
 
 // FFmpeg looks for all fragments of a film when it opens that, and for none later.
 bool Film::HasFragments(const Attempt& now) { return now.error == AVERROR_EOF && fragments_; }
@@ -166,13 +204,14 @@ bool Film::AwaitFragments() {
 // By its time and its place there is more of the film before this, yet none of it could be read.
 bool Film::IsBehindHole(const Attempt& now) {
     const bool isPacket = now.error >= 0;
-    if (!now.mayWait || lastByte_ < 0 || info_->duration <= 0 || !(isPacket || HasEnded(now))) return false;
+    if (isPacket && now.packet->stream_index >= std::ssize(places_)) return false;
+    if (!now.mayWait || lastByte_ < 0 || whole_->duration <= 0 || !(isPacket || HasEnded(now))) return false;
     const AVPacket& packet = *now.packet;
-    const int64_t end = info_->start + info_->duration;
-    const int64_t time = isPacket ? DecodeTime(packet, Media().streams[packet.stream_index]->time_base) : end;
+    const int64_t end = whole_->start + whole_->duration;
+    const int64_t time = isPacket ? DecodeTime(packet, info_->streams[packet.stream_index].timeBase) : end;
     if (std::min(time, end) <= lastTime_ + kSecond || NamesStreams(reading_.target)) return false;
     const int64_t size = avio_size(Media().pb), reached = isPacket ? std::min(packet.pos, size) : size;
-    return reached - lastByte_ > av_rescale(size, std::min(time, end) - lastTime_, info_->duration) / 4;
+    return reached - lastByte_ > av_rescale(size, std::min(time, end) - lastTime_, whole_->duration) / 4;
 }
 
 // A hole that is still the same once the decoders need what follows is damage, or a copy that never got so far. False:
@@ -200,7 +239,7 @@ bool Film::Resume() {
         place.at = -1;
     }
     reading_.time.Begin(reading_.options->readUrlWait.Get());
-    if (info_->isOneWay) return BeginAgain();
+    if (whole_->isOneWay) return BeginAgain();
     const Place& main = places_[main_];
     if (main.read == kNoTime) return false;
     if (AVIOContext* connection = Media().pb) {
@@ -238,11 +277,11 @@ bool Film::BeginAgain() {
     return !lacksServer_;
 }
 
-bool Film::ReadIndexAgain() {
+bool Film::ReadIndexAgain(int64_t from) {
     AVFormatContext* again = avformat_alloc_context();
     if (!again) return false;
     File()->Follow(0);
-    avio_seek(File()->Context(), 0, SEEK_SET);
+    avio_seek(File()->Context(), from, SEEK_SET);
     again->pb = File()->Context();
     again->interrupt_callback = reading_.time.EndsWaits();
     AVDictionary* options = MakeOptions(reading_);
@@ -262,7 +301,7 @@ void Film::FindStart(const SeekTo& to) {
     if (to.time == kNoTime) return Finish(FindKey());
     int64_t time = to.time;
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
-        bool fromStart = time - back <= info_->start;
+        bool fromStart = time - back <= whole_->start;
         lacksServer_ = false;
         if (!Jump(time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
         if (lacksServer_) return Finish(Result::Broken);    // else it would go on where it stands
@@ -305,18 +344,18 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
         isInRow_ = byte == 0;
         return GoToByte(byte);
     }
-    if (info_->isOneWay) {
+    if (whole_->isOneWay) {
         if (clock_.MayJump() && !toStart) return false;    // without an index the search for a time goes to and fro
         if (avio_seek(Media().pb, 0, SEEK_SET) < 0 && !BeginAgain()) return false;
     }
     // A guess by bytes would pass the first key frame, and near the start reading from there is cheap and exact.
-    if (timesAreWrong && canUseBytes && time < info_->start + kSecond) toStart = true;
+    if (timesAreWrong && canUseBytes && time < whole_->start + kSecond) toStart = true;
     if (toStart && clock_.MayJump() && canUseBytes) {
         isInRow_ = true;
         return GoToByte(0);
     }
     if (toStart) return JumpToStart();
-    if (!info_->parts.empty()) return JumpIntoPart(time);
+    if (!whole_->parts.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
     return JumpTo(main, time);
@@ -325,7 +364,7 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
 bool Film::JumpTo(const MediaStream& stream, int64_t time) {
     if (packages_ && JumpToPackage(time)) return true;
     // FFmpeg refuses what lies behind the end by its playlist, which may be a little early.
-    if (IsHls()) time = std::min(time, info_->start + info_->duration - kSecond);
+    if (IsHls()) time = std::min(time, whole_->start + whole_->duration - kSecond);
     connection_.segments->Times().Seek(time);
     return GoBackTo(stream.index, ToStreamTime(time, stream.timeBase));
 }
@@ -368,11 +407,11 @@ bool Film::JumpToStart() {
 
 // How far into the part is a guess: what comes too late is looked for further back.
 bool Film::JumpIntoPart(int64_t time) {
-    const std::vector<FilmPart>& parts = info_->parts;
+    const std::vector<FilmPart>& parts = whole_->parts;
     const auto next =
         std::ranges::find_if(parts.begin() + 1, parts.end(), [&](auto& part) { return part.start > time; });
     const FilmPart part = *std::prev(next);
-    const FilmPart end = next != parts.end() ? *next : FilmPart{avio_size(Media().pb), info_->start + info_->duration};
+    const FilmPart end = next != parts.end() ? *next : FilmPart{File()->Size(), whole_->start + whole_->duration};
     const double share = double(time - part.start) / double(std::max<int64_t>(1, end.start - part.start));
     return GoToByte(part.byte + int64_t(std::clamp(share, 0.0, 1.0) * double(end.byte - part.byte)));
 }
@@ -390,8 +429,8 @@ bool Film::JumpToKnownKey(int64_t time, int64_t most) {
 
 bool Film::JumpToByte(int64_t time) {
     const int64_t size = avio_size(Media().pb);
-    if (size <= 0 || info_->duration <= 0) return false;
-    const double share = std::clamp(double(time - info_->start) / double(info_->duration), 0.0, 1.0);
+    if (size <= 0 || whole_->duration <= 0) return false;
+    const double share = std::clamp(double(time - whole_->start) / double(whole_->duration), 0.0, 1.0);
     if (!GoToByte(int64_t(share * double(size)))) return false;
     // The key frame that is found gets this time, which must be one at which a picture starts.
     const MediaStream& main = MainStream();

@@ -26,7 +26,7 @@ protected:
 
     // What most remedies have in common: it is opened anew, and goes on before its last packets
     bool Resume();
-    bool ReadIndexAgain();
+    bool ReadIndexAgain(int64_t from = 0);
     bool Jump(int64_t time, bool toStart, int64_t byte = 0);
     bool GoBackTo(int streamIndex, int64_t time);    // in the stream's own time
 
@@ -34,11 +34,14 @@ private:
     bool Take(AVPacket& packet) override;
     void Note(const AVPacket& packet) override;
     void NoteArrival(int64_t byte);
+    std::shared_ptr<const MediaInfo> OwnStreams() const override;
 
     bool IsOverwritten(const Attempt& now);
     bool HasLostServer(const Attempt& now);
     bool CallAgain(Attempt& now);
     bool IsUnreadable(const Attempt& now);
+    bool HasOtherStreams(const Attempt& now);
+    bool GoOnWithThem(Attempt& now);
     bool HasFragments(const Attempt& now);
     bool ReadMoreFragments(Attempt& now);
     bool IsBehindHole(const Attempt& now);
@@ -55,9 +58,13 @@ private:
     bool JumpIntoPart(int64_t time);
     bool JumpToKnownKey(int64_t time, int64_t most);
     bool JumpToByte(int64_t time);
-    bool GoToByte(int64_t byte) { return av_seek_frame(&Media(), -1, byte, AVSEEK_FLAG_BYTE) >= 0; }
+    bool GoToByte(int64_t byte) {
+        return OpenStreamsAt(byte) && av_seek_frame(&Media(), -1, byte, AVSEEK_FLAG_BYTE) >= 0;
+    }
+    bool OpenStreamsAt(int64_t byte);
     std::optional<Result> ReadToKey(int64_t time, bool takeAny);    // nothing: it came too late
 
+    const std::shared_ptr<const MediaInfo> whole_;    // `info_` has the streams of the part that is read
     // Part of the film in which nothing was found. A disk may have given wrong data for a moment, or it is damage.
     struct Hole {
         int64_t from = -1, to = -1;    // bytes

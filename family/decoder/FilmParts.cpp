@@ -11,17 +11,111 @@
 namespace nolvaret {
 namespace {
 
-constexpr int kSamples = 8;                      // of the film's times. A shorter part in its middle may be missed
+// Of the film's times, and of its tables. A shorter part in its middle may be missed.
+constexpr int kSamples = 8, kTableSamples = 32;
 constexpr std::chrono::seconds kMostTime{1};     // on a slow disk it isn't worth more
 constexpr int64_t kNear = 512 << 10;             // bytes: from here on reading is faster than searching
 constexpr int64_t kFarthest = 8 << 20;           // where pictures or sound have ended earlier than the film
 constexpr int64_t kBytesAtEnd = 2 << 20;         // enough for the last packet of each stream
 constexpr int64_t kHalfDay = 43200 * kSecond;    // a clock that was set back may seem to have gone round
 
+MediaFilePtr OpenAt(const AVFormatContext& film, FileInput& file, int64_t byte) {
+    AVFormatContext* opened = avformat_alloc_context();
+    if (!opened) return nullptr;
+    opened->pb = file.Context();
+    avio_seek(opened->pb, byte, SEEK_SET);
+    // It frees that on failure.
+    return MediaFilePtr(avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0 ? nullptr : opened);
+}
+
+// ---- Where a transport stream goes on with other streams ----
+
+struct NamedStream {
+    int id;
+    AVMediaType type;
+    AVCodecID codec;
+};
+using NamedStreams = std::vector<NamedStream>;
+
+// By the next tables from there on.
+NamedStreams StreamsAt(const AVFormatContext& film, FileInput& file, int64_t byte) {
+    NamedStreams streams;
+    const MediaFilePtr input = OpenAt(film, file, byte);
+    for (unsigned i = 0; input && i < input->nb_streams; ++i) {
+        const AVCodecParameters& codec = *input->streams[i]->codecpar;
+        if (codec.codec_type == AVMEDIA_TYPE_VIDEO || codec.codec_type == AVMEDIA_TYPE_AUDIO)
+            streams.push_back({input->streams[i]->id, codec.codec_type, codec.codec_id});
+    }
+    return streams;
+}
+
+// One has another codec, or has gone and another one has come in its place.
+bool HaveChanged(const NamedStreams& before, const NamedStreams& now) {
+    const auto isIn = [](const NamedStreams& all, const NamedStream& stream) {
+        return std::ranges::any_of(
+            all, [&](const NamedStream& each) { return each.id == stream.id && each.type == stream.type; });
+    };
+    return std::ranges::any_of(now, [&](const NamedStream& next) {
+        return std::ranges::any_of(before, [&](const NamedStream& old) {
+            if (old.id == next.id) return old.codec != next.codec;
+            return old.type == next.type && !isIn(now, old) && !isIn(before, next);
+        });
+    });
+}
+
+// Between these bytes, behind which others are named: where that begins, with a list of the programmes.
+int64_t FindChange(const AVFormatContext& film, FileInput& file, int64_t from, int64_t to, const NamedStreams& before) {
+    constexpr std::string_view kList("\x47\x40\0", 3);
+    const auto isBehind = [&](int64_t byte) { return HaveChanged(before, StreamsAt(film, file, byte)); };
+    while (to - from > kNear) {
+        const int64_t middle = from + (to - from) / 2;
+        (isBehind(middle) ? to : from) = middle;
+    }
+    std::string bytes(to - from + kNear, 0);
+    bytes.resize(std::max(0, file.ReadAt(from, bytes.data(), static_cast<int>(bytes.size()))));
+    for (size_t at = 0; (at = bytes.find(kList, at)) != bytes.npos; ++at)
+        if (isBehind(from + int64_t(at))) return from + int64_t(at);
+    return to;
+}
+
+// Each stream of a film goes on in one of its kind: that of the same id, or else one that is new.
+std::shared_ptr<const MediaInfo> GoOnWith(const MediaInfo& film, MediaInfo reel) {
+    std::vector<MediaStream> streams;
+    for (const MediaStream& before : film.streams) {
+        const auto isLike = [&](const MediaStream& next) {
+            return next.codec && next.codec->codec_type == before.codec->codec_type && HasFormat(*next.codec);
+        };
+        const auto isNew = [&](const MediaStream& next) {
+            return std::ranges::none_of(film.streams, [&](const MediaStream& old) {
+                return old.id == next.id && old.codec->codec_type == next.codec->codec_type;
+            });
+        };
+        auto next = std::ranges::find_if(reel.streams,
+                                         [&](const MediaStream& each) { return isLike(each) && each.id == before.id; });
+        if (next == reel.streams.end())
+            next = std::ranges::find_if(reel.streams,
+                                        [&](const MediaStream& each) { return isLike(each) && isNew(each); });
+        streams.emplace_back();    // it has none there
+        streams.back().id = -1;
+        if (next != reel.streams.end()) streams.back() = std::move(*next);
+        streams.back().index = before.index;
+        streams.back().clock = before.clock;
+        if (!streams.back().codec) streams.back().codec.reset(avcodec_parameters_alloc());
+    }
+    reel.streams = std::move(streams);
+    reel.programs = film.programs;
+    return std::make_shared<MediaInfo>(std::move(reel));
+}
+
+// ---- Where its clock begins anew ----
+
 class PartSearch {
 public:
-    PartSearch(AVFormatContext& film, const MediaInfo& info, int main)
-        : film_(film), info_(info), main_(main), packet_(av_packet_alloc()) {}
+    // Of what begins at that byte.
+    PartSearch(AVFormatContext& film, const MediaInfo& info, int main, int64_t begin)
+        : film_(film), info_(info), main_(main), begin_(begin), packet_(av_packet_alloc()) {}
+
+    int64_t Begin() const { return begin_; }
 
     struct Point {
         int64_t byte, time;
@@ -42,7 +136,7 @@ public:
     }
 
     // Only then do packets tell how long they last, which counts where clocks jump.
-    bool LearnFormats() { return GoTo(0) && avformat_find_stream_info(&film_, nullptr) >= 0; }
+    bool LearnFormats() { return GoTo(begin_) && avformat_find_stream_info(&film_, nullptr) >= 0; }
 
     // Between two points. The first one lies in the part `before`.
     std::optional<FilmPart> Joint(Point from, Point to, const FilmPart& before) {
@@ -70,7 +164,7 @@ public:
             return true;
         };
         // How long pictures wait until they are shown is told by the first one.
-        ReadOn(0, 0, [&](int stream, int64_t, int64_t) { return add(stream) && stream != main_; });
+        ReadOn(begin_, 0, [&](int stream, int64_t, int64_t) { return add(stream) && stream != main_; });
         for (StreamEnd& stream : ends) stream.end = kNoTime;
         ReadOn(from->byte, last.offset, [&](int stream, int64_t, int64_t) { return add(stream); });
         return ends;
@@ -109,8 +203,27 @@ private:
     AVFormatContext& film_;
     const MediaInfo& info_;
     const int main_;
+    const int64_t begin_;
     const PacketPtr packet_;
 };
+
+void FindJoints(PartSearch& search, int64_t end, std::vector<FilmPart>* parts) {
+    const size_t before = parts->size();
+    std::optional<PartSearch::Point> last = search.PointFrom(search.Begin());
+    const int64_t size = end - search.Begin();
+    const auto limit = std::chrono::steady_clock::now() + kMostTime;
+    for (int i = 1; last && i <= kSamples; ++i) {
+        if (parts->size() == before && std::chrono::steady_clock::now() > limit) return;
+        const auto next =
+            search.PointFrom(i < kSamples ? search.Begin() + size / kSamples * i : std::max(last->byte, end - kNear));
+        if (!next || next->byte <= last->byte) continue;
+        if (!last->IsBefore(*next)) {
+            if (parts->size() == before && !search.LearnFormats()) return;
+            if (auto part = search.Joint(*last, *next, parts->back())) parts->push_back(std::move(*part));
+        }
+        last = next;
+    }
+}
 
 }    // namespace
 
@@ -118,60 +231,53 @@ bool MayHaveParts(const AVFormatContext& film) {
     return film.iformat->name == std::string_view("mpegts") || IsProgramStream(film);
 }
 
-// FFmpeg lists them all in one programme.
-bool GoesOnInOtherStreams(const AVFormatContext& film) {
-    const auto repeats = [&](const AVProgram* program) {
-        std::vector<AVCodecID> codecs;
-        std::vector<size_t> pictures;    // their places among these
-        for (unsigned i = 0; i < program->nb_stream_indexes; ++i) {
-            const AVCodecParameters& codec = *film.streams[program->stream_index[i]]->codecpar;
-            if (codec.codec_type != AVMEDIA_TYPE_VIDEO && codec.codec_type != AVMEDIA_TYPE_AUDIO) continue;
-            if (codec.codec_type == AVMEDIA_TYPE_VIDEO) pictures.push_back(codecs.size());
-            // FFmpeg tells these two apart only once it has decoded some.
-            codecs.push_back(codec.codec_id == AV_CODEC_ID_MP3 ? AV_CODEC_ID_MP2 : codec.codec_id);
-        }
-        if (pictures.size() < 2) return false;
-        const auto later = codecs.begin() + std::ptrdiff_t(pictures[1] - pictures[0]);
-        return std::equal(later, codecs.end(), codecs.begin());
-    };
-    return film.iformat->name == std::string_view("mpegts") &&
-           std::any_of(film.programs, film.programs + film.nb_programs, repeats);
-}
-
-std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
-    const MediaProgram& program = info->programs.front();
-    if (program.pictures.empty() && program.sound.empty()) return {};
-    AVFormatContext* opened = avformat_alloc_context();
-    if (!opened) return {};
-    opened->pb = file.Context();
-    AVDictionary* options = nullptr;
-    int64_t merges = 0;
-    if (film.iformat->priv_class) av_opt_get_int(film.priv_data, kMergesStreams, 0, &merges);    // else it has none
-    av_dict_set_int(&options, kMergesStreams, merges, 0);
-    const int error = avformat_open_input(&opened, nullptr, film.iformat, &options);    // frees it on failure
-    av_dict_free(&options);
-    if (error < 0) return {};
-    const MediaFilePtr input(opened);
-    PartSearch search(*input, *info,
-                      program.pictures.empty() ? program.sound.front().streams.front() : program.pictures.front());
-
-    std::vector<FilmPart> parts{{.start = info->start}};
-    std::optional<PartSearch::Point> last = search.PointFrom(0);
+std::vector<int64_t> FindReels(const AVFormatContext& film, FileInput& file) {
+    std::vector<int64_t> reels{0};
+    if (IsProgramStream(film)) return reels;
     const int64_t size = file.Size();
     const auto limit = std::chrono::steady_clock::now() + kMostTime;
-    for (int i = 1; last && i <= kSamples; ++i) {
-        if (parts.size() == 1 && std::chrono::steady_clock::now() > limit) return {};
-        const auto next = search.PointFrom(i < kSamples ? size / kSamples * i : std::max(last->byte, size - kNear));
-        if (!next || next->byte <= last->byte) continue;
-        if (!last->IsBefore(*next)) {
-            if (parts.size() == 1 && !search.LearnFormats()) return {};
-            if (const auto part = search.Joint(*last, *next, parts.back())) parts.push_back(*part);
+    NamedStreams streams = StreamsAt(film, file, 0);
+    for (int64_t i = 1, from = 0; i <= kTableSamples && std::chrono::steady_clock::now() < limit; ++i) {
+        const int64_t to = i < kTableSamples ? size / kTableSamples * i : size - kNear;
+        if (to <= from) continue;
+        if (HaveChanged(streams, StreamsAt(film, file, to))) {
+            reels.push_back(FindChange(film, file, from, to, streams));
+            streams = StreamsAt(film, file, reels.back());
         }
-        last = next;
+        from = to;
+    }
+    return reels;
+}
+
+std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, const std::vector<int64_t>& reels,
+                                MediaInfo* info) {
+    const MediaProgram& program = info->programs.front();
+    if (program.pictures.empty() && program.sound.empty()) return {};
+    const int main = program.pictures.empty() ? program.sound.front().streams.front() : program.pictures.front();
+    std::vector<FilmPart> parts{{.start = info->start}};
+    std::vector<StreamEnd> ends;
+    for (size_t i = 0; i < reels.size(); ++i) {
+        const int64_t to = i + 1 < reels.size() ? reels[i + 1] : file.Size();
+        file.EndAt(i + 1 < reels.size() ? to : kEndOfTime);
+        const MediaFilePtr input = OpenAt(film, file, reels[i]);
+        if (!input) return {};
+        if (i > 0) {
+            if (avformat_find_stream_info(input.get(), nullptr) < 0) return {};
+            FilmPart next{.byte = reels[i], .streams = GoOnWith(*info, ReadMediaInfo(*input, false))};
+            const int64_t told = next.streams->streams[main].firstPacket, end = ends[main].end;
+            const int64_t start = told == kNoTime ? next.streams->start : told;
+            next.offset = parts.back().offset;
+            const int64_t pause = start + next.offset - end;
+            if (pause < -kSecond / 2 || pause > ClockRepair::kLongestPause) next.offset = end - start;
+            next.start = start + next.offset;
+            parts.push_back(std::move(next));
+        }
+        PartSearch search(*input, parts.back().streams ? *parts.back().streams : *info, main, reels[i]);
+        FindJoints(search, to, &parts);
+        if (parts.size() > 1 || reels.size() > 1) ends = search.Ends(parts.back(), to);
     }
     if (parts.size() == 1) return {};
 
-    const std::vector<StreamEnd> ends = search.Ends(parts.back(), size);
     for (size_t i = 0; i < ends.size(); ++i) {
         const int64_t end = ends[i].end;
         if (end == kNoTime) continue;

@@ -155,7 +155,6 @@ AVDictionary* MakeOptions(const Reading& reading) {
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
     av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
     if (IsRemote(reading.target)) av_dict_set(&options, "max_probe_packets", kPacketsToGuess, 0);
-    if (reading.mergesStreams) av_dict_set(&options, kMergesStreams, "1", 0);
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(reading.target) && !NamesStreams(reading.target))
         av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
@@ -242,29 +241,26 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
         pictures.time_base = kRefTimeBase;
         pictures.avg_frame_rate = pictures.r_frame_rate = {25, 1};    // until that is measured
     }
+    const auto lookBeside = [&](const auto& look) {
+        FileInput again;
+        const auto isStopped = [&] { return reading.time.IsStopped(); };
+        if (again.Open(reading.target, isStopped, [] { return true; }) == S_OK) look(again);
+    };
+    std::vector<int64_t> reels{0};
+    if (file && MayHaveParts(input)) lookBeside([&](FileInput& again) { reels = FindReels(input, again); });
+    if (reels.size() > 1) file->EndAt(reels[1]);    // FFmpeg keeps to what it finds first
     if (int error = avformat_find_stream_info(&input, nullptr); error < 0)
         return reading.time.IsOver() && !reading.time.IsStopped() ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
-    if (file && !reading.mergesStreams && GoesOnInOtherStreams(input)) {
-        reading.mergesStreams = true;
-        media.reset();
-        const HRESULT hr = Open(reading);
-        return SUCCEEDED(hr) ? FindStreams(reading, info, pace) : hr;
-    }
     if (isLive && !tellsLength) ForgetLength(input);
 
     const bool isFilm = isLive && input.duration > 0 && SchemeOf(reading.target).starts_with("http");
     *info = std::make_shared<MediaInfo>(ReadMediaInfo(input, isFilm));
     MediaInfo& found = **info;
     if (std::ranges::none_of(found.programs, &MediaProgram::HasContent)) return MEDIA_E_NOT_PLAYABLE;
-    const auto lookBeside = [&](const auto& look) {
-        FileInput again;
-        const auto isStopped = [&] { return reading.time.IsStopped(); };
-        if (again.Open(reading.target, isStopped, [] { return true; }) == S_OK) look(again);
-    };
     if (file && LacksLength(input, found)) lookBeside([&](FileInput& again) { FindLength(input, again, &found); });
     if (file && found.canSeek && !found.isOneWay && MayHaveParts(input))
-        lookBeside([&](FileInput& again) { found.parts = FindParts(input, again, &found); });
+        lookBeside([&](FileInput& again) { found.parts = FindParts(input, again, reels, &found); });
     found.isUnstoppable = IsDatagram(reading.target);
     found.bringsSegments = !found.canSeek && (format == "hls" || format == "dash");
     const bool isLiveForEver = found.isUnstoppable || found.bringsSegments;

@@ -1,6 +1,7 @@
 // What is in a file or stream: its pictures, sound tracks and other streams.
 #pragma once
 #include <algorithm>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -54,11 +55,15 @@ struct MediaProgram {
     }
 };
 
+struct MediaInfo;
+
 // Of a film that was joined of several. Times in 100 ns.
 struct FilmPart {
     int64_t byte = 0;      // where it begins
     int64_t start = 0;     // and when, in times that run on from part to part
     int64_t offset = 0;    // by which they are later than its own
+    // It has other codecs or packet ids than the part before: its own streams, in the order of the film's. Else null.
+    std::shared_ptr<const MediaInfo> streams = {};
 };
 
 struct MediaInfo {

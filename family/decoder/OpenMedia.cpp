@@ -119,9 +119,9 @@ void OpenMedia::ReadOn() {
 
 bool OpenMedia::Put(PacketPtr packet) {
     const int streamIndex = packet->stream_index;
-    const int64_t time = DecodeTime(*packet, Media().streams[streamIndex]->time_base);
+    const int64_t time = DecodeTime(*packet, info_->streams[streamIndex].timeBase);
     if (streamIndex == main_) Note(*packet);
-    MediaPacket next{.packet = std::move(packet)};
+    MediaPacket next{.packet = std::move(packet), .streams = OwnStreams()};
     next.added = clock_.AddedTo(streamIndex) + connection_.segments->Times().ClockAt(time);
     Hold hold(reading_.lock);
     if (reading_.time.IsInterrupted()) return false;
@@ -174,7 +174,7 @@ bool OpenMedia::CameBefore(const AVPacket& packet) {
     if (place.known != kNoTime && clock_.MayJump() && info_->isOneWay && place.at < place.readAt) return true;
     if (packet.dts == AV_NOPTS_VALUE) return place.known != kNoTime && !repeatsSegments_;
     if (place.known != kNoTime && packet.dts <= place.known) {
-        const AVRational base = Media().streams[packet.stream_index]->time_base;
+        const AVRational base = info_->streams[packet.stream_index].timeBase;
         if (!clock_.MayJump() || packet.dts > place.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
     place.known = repeatsSegments_ ? packet.dts : kNoTime;

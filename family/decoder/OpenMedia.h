@@ -75,8 +75,9 @@ protected:
     virtual std::optional<Result> Judge(Attempt& now) = 0;    // by its table of faults
     virtual bool Take(AVPacket& packet) = 0;                  // mends its times; false: it isn't to be played
     virtual void Note(const AVPacket&) {}                     // the main stream's, before it goes to the decoders
-    bool Put(PacketPtr packet);                               // false: there is something else to do
-    Result FindKey();                                         // reads on to the next one
+    virtual std::shared_ptr<const MediaInfo> OwnStreams() const { return nullptr; }    // see MediaPacket
+    bool Put(PacketPtr packet);    // false: there is something else to do
+    Result FindKey();              // reads on to the next one
     void Finish(Result search);
     void End(Result result);
 

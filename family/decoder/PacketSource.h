@@ -15,7 +15,14 @@ struct MediaPacket {
     int64_t gap = 0;           // so much before it, a key frame, was dropped, because the buffer was full
     int64_t added = 0;         // to its times; another value than before: it begins another stream
     bool isTorn = false;       // of a picture that can't be whole
+    // Of a film that has other codecs in some of its parts: the streams of this one.
+    std::shared_ptr<const MediaInfo> streams = {};
 };
+
+inline bool HasOtherCodec(const MediaPacket& packet, int streamIndex, const MediaInfo& before) {
+    return packet.streams &&
+           packet.streams->streams[streamIndex].codec->codec_id != before.streams[streamIndex].codec->codec_id;
+}
 
 class PacketSource {
 public:

@@ -33,6 +33,7 @@ void PictureTimeline::Restart(int64_t wanted, bool keysOnly) {
     keysOnly_ = keysOnly;
     lastStart_ = lastTold_ = kNoTime;
     DropPictures();
+    pieces_.reset();
 }
 
 void PictureTimeline::DropPictures() {
@@ -55,6 +56,25 @@ void PictureTimeline::PutAt(PicturePtr picture, int64_t time, bool isLong) {
     lastStart_ = time;
     lastTold_ = kNoTime;
     Add({std::move(picture), time, false, isLong, false});
+}
+
+int64_t PictureTimeline::CountFrom(int64_t time) {
+    const auto next = keyBytes_.upper_bound(time + kEarly);
+    const bool isKnown = next != keyBytes_.begin() && !keysOnly_;
+    countsFrom_ = isKnown ? std::prev(next)->first : kNoTime;
+    return isKnown ? std::prev(next)->second : 0;
+}
+
+void PictureTimeline::PutCounted(DecodedPicture decoded, int64_t origin) {
+    const AVFrame& picture = *decoded.picture;
+    const bool isKey = IsKey(picture) && picture.pict_type == AV_PICTURE_TYPE_I;
+    const int64_t byte = ByteOf(picture);
+    if (countsFrom_ != kNoTime) {
+        if (!isKey) return;    // it refers to pictures before the key frame too
+        decoded.time = origin + std::exchange(countsFrom_, kNoTime);
+    }
+    Put(std::move(decoded), origin);
+    if (isKey && byte >= 0) keyBytes_[lastStart_] = byte;
 }
 
 void PictureTimeline::Add(Shown shown) {
@@ -104,6 +124,7 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
     isRateKnown_ = true;
 }
 
+// Also ends a seek.
 void PictureTimeline::Finish(Span* span, const PicturePtr& picture) {
     span->picture = picture;
     span->rate = rate_;
@@ -153,13 +174,37 @@ void PictureTimeline::GiveNew(Span* span) {
     current_->isInPieces = true;
 }
 
-int64_t PictureTimeline::PieceStart(int64_t from, int64_t piece) const {
-    return from + av_rescale(piece * kSecond, rate_.den, rate_.num);
+// ---- Pieces ----
+
+void PictureTimeline::LetLastStand(int64_t from) {
+    if (current_) {
+        still_ = current_->picture;
+        from = std::max<int64_t>(0, current_->start);
+    }
+    Stand(from);
+    DropPictures();
 }
 
-int64_t PictureTimeline::PieceAt(int64_t from, int64_t time) const {
-    const int64_t piece = av_rescale_rnd(time - from, rate_.num, int64_t{rate_.den} * kSecond, AV_ROUND_DOWN);
-    return std::max<int64_t>(0, PieceStart(from, piece + 1) <= time ? piece + 1 : piece);
+int64_t PictureTimeline::PieceStart(int64_t piece) const {
+    if (keysOnly_) return pieces_->from + piece * kLongestKeySpan;
+    return pieces_->from + av_rescale(piece * kSecond, rate_.den, rate_.num);
+}
+
+int64_t PictureTimeline::PieceAt(int64_t time) const {
+    if (keysOnly_) return (time - pieces_->from) / kLongestKeySpan;
+    const int64_t piece = av_rescale_rnd(time - pieces_->from, rate_.num, int64_t{rate_.den} * kSecond, AV_ROUND_DOWN);
+    return std::max<int64_t>(0, PieceStart(piece + 1) <= time ? piece + 1 : piece);
+}
+
+void PictureTimeline::PassPieces(int64_t end) {
+    if (wanted_ != kNoTime) pieces_->next = std::max(pieces_->next, PieceAt(std::min(wanted_ + kEarly, end - 1)));
+}
+
+void PictureTimeline::GivePiece(Span* span) {
+    span->start = SpanStart();
+    span->end = SpanEnd();
+    span->isRepeat = pieces_->next++ > 0;
+    Finish(span, still_);
 }
 
 }    // namespace nolvaret

@@ -80,7 +80,6 @@ struct Reading {
     const std::shared_ptr<ReaderOptions> options;
     const bool waitsForGrowth;            // else a growing file ends where it ends now
     bool endsWhereOverwritten = false;    // a film does, as one that can't be read on
-    bool mergesStreams = false;           // see GoesOnInOtherStreams
     // What a disk doesn't give in time is left out, and those who decode go on. It joins in once it has caught up.
     std::atomic<bool> leavesOutLate{false};
 

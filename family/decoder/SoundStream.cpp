@@ -129,6 +129,10 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
     }
     if (status != ReadStatus::Ok) return status;
     const AVPacket& coded = *packet.packet;
+    if (HasOtherCodec(packet, streamIndex_, *info_)) {
+        info_ = packet.streams;
+        Open(*options_);    // a failure leaves a gap, too
+    }
     const bool isOther = std::exchange(added_, packet.added) != packet.added;
     if (isOther) beginsAt_ = packet.time;
     const bool isCounted = coded.dts == counted_ || coded.dts == counted_ + 1;    // lengths are rounded down

@@ -1,7 +1,6 @@
 #include "family/decoder/SpanReader.h"
 
 #include <algorithm>
-#include <tuple>
 #include <utility>
 
 #include "family/FrameMarks.h"
@@ -36,7 +35,7 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
     wantedBits_ = wantedBits;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     if (HRESULT hr = FindOrigin(0); FAILED(hr)) return hr;
-    if (isStill_) lastPicture_ = timeline_.Held()->picture;
+    if (isStill_) timeline_.SetStill(timeline_.Held()->picture);
     if (!video_ && showCover) ShowCover();
     return S_OK;
 }
@@ -44,7 +43,7 @@ HRESULT SpanReader::Open(int wantedBits, bool showCover, bool ownSound) {
 HRESULT SpanReader::OpenAgain() {
     // The variants that don't play aren't fetched, and their next segment may be long in coming.
     if (demuxer_.BringsSegments() && &latest_->Program(options_->program.Get()) != program_)
-        return Reconnect(NextStart());
+        return Reconnect(timeline_.SpanStart());
     if (GoesOn()) {
         const MediaProgram& program = latest_->Program(options_->program.Get());
         if (&program == program_) return TakeProgram();
@@ -53,7 +52,7 @@ HRESULT SpanReader::OpenAgain() {
         SelectStreams();                                      // its sound begins with its pictures
         return S_OK;
     }
-    const int64_t time = NextStart();
+    const int64_t time = timeline_.SpanStart();
     const int64_t origin = origin_;
     const std::shared_ptr<const MediaInfo> before = info_;
     const MediaStream* shown = stream_;
@@ -130,8 +129,8 @@ void SpanReader::SelectStreams() {
 }
 
 HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
-    pieces_.reset();
-    if (!video_ || isStill_) pieces_ = Pieces{time};
+    timeline_.GoOn();
+    if (!video_ || isStill_) timeline_.Stand(time);
     ended_ = false;
     ReadStatus status;
     if (video_) {
@@ -141,12 +140,13 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
             const int64_t first = decoded.time == kNoTime ? 0 : decoded.time;
             firstPicture_ = SoundBefore(first);
             origin_ = first - firstPicture_ - time;
-            if (decoded.isTorn) decoded.picture = timeline_.Held() ? timeline_.Held()->picture : nullptr;
+            if (decoded.isTorn && demuxer_.IsNetwork())
+                decoded.picture = timeline_.Held() ? timeline_.Held()->picture : nullptr;
             timeline_.PutAt(std::move(decoded.picture), time, firstPicture_ > 0);
         }
         if (status == ReadStatus::Nothing) {
             LosePictures();
-            pieces_->from = time;
+            timeline_.Stand(time);
             status = sound_.FindStart(time, &origin_);
         }
     } else {
@@ -174,7 +174,7 @@ HRESULT SpanReader::Reconnect(int64_t time, bool isLost) {
     if (HRESULT hr = demuxer_.Reconnect(isLost); FAILED(hr)) return hr;
     if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
     const HRESULT hr = FindOrigin(time);
-    if (SUCCEEDED(hr) && !video_) LetLastStand(time);
+    if (SUCCEEDED(hr) && !video_) timeline_.LetLastStand(time);
     return hr;
 }
 
@@ -186,7 +186,7 @@ void SpanReader::ShowCover() {
     PicturePtr picture = MakePicture();
     avcodec_send_packet(codec.get(), cover.cover.get());
     avcodec_send_packet(codec.get(), nullptr);
-    if (picture && avcodec_receive_frame(codec.get(), picture.get()) == 0) lastPicture_ = std::move(picture);
+    if (picture && avcodec_receive_frame(codec.get(), picture.get()) == 0) timeline_.SetStill(std::move(picture));
 }
 
 // Sound or pictures that begin after the opening join in, and time goes on.
@@ -200,16 +200,11 @@ void SpanReader::TakeLateStreams() {
     SelectStreams();
 }
 
-int64_t SpanReader::NextStart() const {
-    if (pieces_) return PieceStart(pieces_->next);
-    return timeline_.Held() ? timeline_.Held()->start : timeline_.NextStart();
-}
-
 void SpanReader::TakeComing() {
-    const int64_t piece = NextStart(), next = origin_ + piece;
+    const int64_t piece = timeline_.SpanStart(), next = origin_ + piece;
     const int64_t half = timeline_.FrameDuration() / 2, first = demuxer_.NextTime(coming_.streamIndex);
     DecodedPicture& picture = coming_.first;
-    if (!picture.picture && (first == kNoTime || (first > next && !pieces_))) return;
+    if (!picture.picture && (first == kNoTime || (first > next && !timeline_.Stands()))) return;
     if (!coming_.reader) {
         coming_.reader = std::make_unique<VideoReader>(demuxer_, coming_.streamIndex);
         if (FAILED(coming_.reader->Open(*options_))) return EndComing();
@@ -221,11 +216,11 @@ void SpanReader::TakeComing() {
         if (i == kMostAtOnce) return;
         const ReadStatus status = coming_.reader->Next(&picture, next);
         if (status == ReadStatus::End) return EndComing();
-        if (status == ReadStatus::Nothing && pieces_ && picture.picture && !picture.isTorn) {
+        if (status == ReadStatus::Nothing && timeline_.Stands() && picture.picture && !picture.isTorn) {
             // A slow feed brings the next one much later. This one stands until then, however late it came.
             KnowComing();
-            lastPicture_ = std::exchange(picture, {}).picture;
-            pieces_ = Pieces{piece};
+            timeline_.SetStill(std::exchange(picture, {}).picture);
+            timeline_.Stand(piece);
         }
         if (status != ReadStatus::Ok) return;    // its decoder needs more packets
     }
@@ -234,7 +229,7 @@ void SpanReader::TakeComing() {
     KnowComing();
     timeline_.DropPictures();
     timeline_.PutAt(std::move(picture.picture), piece);
-    pieces_.reset();
+    timeline_.GoOn();
     video_ = std::move(coming_.reader);
     EndComing();
     if (&latest_->Program(options_->program.Get()) != program_) TakeProgram();    // without sound if that fails
@@ -257,18 +252,8 @@ void SpanReader::EndComing() {
 void SpanReader::LosePictures() {
     std::unique_ptr<VideoReader> lost = std::move(video_);
     if (coming_.streamIndex < 0) coming_ = {Shown(), std::move(lost)};
-    LetLastStand(timeline_.NextStart());
+    timeline_.LetLastStand(timeline_.NextStart());
     SelectStreams();
-}
-
-// From where it begins, or else from that time on.
-void SpanReader::LetLastStand(int64_t from) {
-    if (const auto& held = timeline_.Held()) {
-        lastPicture_ = held->picture;
-        from = std::max<int64_t>(0, held->start);
-    }
-    pieces_ = Pieces{from};
-    timeline_.DropPictures();
 }
 
 int64_t SpanReader::Duration() const {
@@ -299,38 +284,20 @@ HRESULT SpanReader::Start(int64_t time, int64_t lead, bool keysOnly) {
         return Reconnect(time);
     }
     keysOnly_ = keysOnly && video_;
-    timeline_.Restart(time, keysOnly_);
+    timeline_.Restart(time, keysOnly_ && !isStill_);
     ended_ = false;
-    pieces_.reset();
-    if (!video_ || isStill_) pieces_ = Pieces{0};
+    if (!video_ || isStill_) timeline_.Stand(0);
     if (isStill_) return S_OK;
 
     SelectStreams();
     time = std::min(time, KnownEnd());
-    int64_t byte = 0;
-    countsFrom_ = kNoTime;
-    if (const auto next = keyBytes_.upper_bound(time + kEarly); next != keyBytes_.begin() && !keysOnly_)
-        std::tie(countsFrom_, byte) = *std::prev(next);
-    demuxer_.Seek(origin_ + time, lead, byte);
+    demuxer_.Seek(origin_ + time, lead, timeline_.CountFrom(time));
     if (video_) video_->Restart(origin_ + time, keysOnly_);
     sound_.Restart();
     return S_OK;
 }
 
 // ---- Pictures ----
-
-// Of a film that tells no times.
-void SpanReader::PutCounted(DecodedPicture decoded) {
-    const AVFrame& picture = *decoded.picture;
-    const bool isKey = IsKey(picture) && picture.pict_type == AV_PICTURE_TYPE_I;
-    const int64_t byte = ByteOf(picture);
-    if (countsFrom_ != kNoTime) {
-        if (!isKey) return;    // it refers to pictures before the key frame too
-        decoded.time = origin_ + std::exchange(countsFrom_, kNoTime);
-    }
-    timeline_.Put(std::move(decoded), origin_);
-    if (isKey && byte >= 0) keyBytes_[timeline_.LastStart()] = byte;
-}
 
 ReadStatus SpanReader::ReadPicture(int64_t until) {
     DecodedPicture decoded;
@@ -344,7 +311,7 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
         if (isFirst) decoded.time = origin_;    // it stands from the beginning
         const bool isCounted = decoded.time == kNoTime && stream_->IsCounted() && !keysOnly_;
         if (isCounted && info_->canSeek && !info_->isOneWay)
-            PutCounted(std::move(decoded));
+            timeline_.PutCounted(std::move(decoded), origin_);
         else
             timeline_.Put(std::move(decoded), origin_, isFirst);
     }
@@ -352,7 +319,7 @@ ReadStatus SpanReader::ReadPicture(int64_t until) {
     reconnected_ = true;
     // Segments go on with the very next picture. Else the last one, which came long ago, would show between others.
     const bool isOld = !demuxer_.BringsSegments();
-    const HRESULT hr = Reconnect(isOld ? NextStart() : timeline_.NextStart(), true);
+    const HRESULT hr = Reconnect(isOld ? timeline_.SpanStart() : timeline_.NextStart(), true);
     if (SUCCEEDED(hr) && isOld) timeline_.DropHeld();
     return SUCCEEDED(hr) ? ReadStatus::Ok : hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
 }
@@ -373,14 +340,13 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
     *span = {};
     if (ended_) return ReadStatus::End;
     TakeLateStreams();
-    const int64_t end = pieces_ ? PieceStart(pieces_->next + 1) : timeline_.NextEnd();
-    if (sound_.TakeLate(origin_ + end, *options_)) {
+    if (sound_.TakeLate(origin_ + timeline_.SpanEnd(), *options_)) {
         sound_.SetOrigin(origin_);
         SelectStreams();
     }
     if (sound_.LateStreams().empty()) demuxer_.MarkPlayed(latest_);
     if (coming_.streamIndex >= 0) TakeComing();
-    while (!pieces_) {
+    while (!timeline_.Stands()) {
         if (timeline_.Next(span)) {
             span->isOld |= demuxer_.IsNetwork() && IsBeforeSilence(span->end);
             return ReadStatus::Ok;
@@ -401,7 +367,7 @@ ReadStatus SpanReader::Next(Span* span, int64_t until) {
             break;
         }
         if (status != ReadStatus::End || !timeline_.Held() || demuxer_.IsCutOff()) return status;
-        LetLastStand(0);
+        timeline_.LetLastStand(0);
     }
     return NextPiece(span);
 }
@@ -414,8 +380,8 @@ ReadStatus SpanReader::FindEnd(int64_t time, int64_t* end) {
         *end = std::min(time, Duration());
         return ReadStatus::Ok;
     }
-    const int64_t slideEnd = std::min(pieces_->from + timeline_.SlideLength(), Duration());
-    const int64_t pictures = video_ ? std::max(pieces_->from + timeline_.FrameDuration(), slideEnd) : 0;
+    const int64_t slideEnd = std::min(timeline_.StandsFrom() + timeline_.SlideLength(), Duration());
+    const int64_t pictures = video_ ? std::max(timeline_.StandsFrom() + timeline_.FrameDuration(), slideEnd) : 0;
     *end = std::min(time, pictures);
     if (video_ && (!sound_.HasSound() || demuxer_.IsNetwork())) return ReadStatus::Ok;
     int64_t sound = 0;
@@ -431,19 +397,14 @@ ReadStatus SpanReader::NextOfLastKey(Span* span) {
         const int64_t end = demuxer_.EndOf(streamIndex);
         return end == kNoTime ? 0 : end - origin_;
     };
-    int64_t end = std::max(endOf(Shown()), pieces_->from + timeline_.FrameDuration());
+    int64_t end = std::max(endOf(Shown()), timeline_.StandsFrom() + timeline_.FrameDuration());
     const int64_t tail = end + kShortestTail;
     for (int streamIndex : sound_.Streams())
         if (endOf(streamIndex) >= tail) end = std::max(end, endOf(streamIndex));
-    if (timeline_.Wanted() != kNoTime) {
-        const int64_t wanted = std::min(timeline_.Wanted() + kEarly, end - 1);
-        pieces_->next = std::max(pieces_->next, (wanted - pieces_->from) / kLongestKeySpan);
-    }
-    span->isRepeat = pieces_->next > 0;
-    span->start = pieces_->from + pieces_->next++ * kLongestKeySpan;
-    span->end = std::min(span->start + kLongestKeySpan, end);
+    timeline_.PassPieces(end);
+    timeline_.GivePiece(span);
+    span->end = std::min(span->end, end);
     span->isLast = ended_ = span->end == end;
-    timeline_.Finish(span, lastPicture_);
     return ReadStatus::Ok;
 }
 
@@ -451,15 +412,13 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     if (keysOnly_ && !isStill_) return NextOfLastKey(span);
     int64_t end = 0;
     if (timeline_.Wanted() != kNoTime) {
-        const int64_t reached = timeline_.Wanted() + kEarly;
-        if (ReadStatus status = FindEnd(reached + 1, &end); status != ReadStatus::Ok) return status;
-        pieces_->next = std::max(pieces_->next, timeline_.PieceAt(pieces_->from, std::min(reached, end - 1)));
+        if (ReadStatus status = FindEnd(timeline_.Wanted() + kEarly + 1, &end); status != ReadStatus::Ok) return status;
+        timeline_.PassPieces(end);
     }
-    span->start = PieceStart(pieces_->next);
-    span->end = PieceStart(pieces_->next + 1);
-    if (ReadStatus status = FindEnd(span->end + 1, &end); status != ReadStatus::Ok) return status;
-    if (end <= span->end && !isStill_ && demuxer_.IsCutOff()) return ReadStatus::End;
-    span->isRepeat = pieces_->next++ > 0;
+    const int64_t next = timeline_.SpanEnd();
+    if (ReadStatus status = FindEnd(next + 1, &end); status != ReadStatus::Ok) return status;
+    if (end <= next && !isStill_ && demuxer_.IsCutOff()) return ReadStatus::End;
+    timeline_.GivePiece(span);
     if (end <= span->end && !video_ && demuxer_.IsNetwork() && demuxer_.WasBroken() && !reconnected_) {
         reconnected_ = true;
         const HRESULT hr = Reconnect(span->start, true);
@@ -469,7 +428,6 @@ ReadStatus SpanReader::NextPiece(Span* span) {
     span->isLast = ended_ = end <= span->end;
     if (span->isLast && !video_) span->end = std::max(end, span->start + 1);
     if (!span->isLast) reconnected_ = false;
-    timeline_.Finish(span, lastPicture_);
     return ReadStatus::Ok;
 }
 

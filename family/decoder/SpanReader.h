@@ -1,6 +1,5 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
-#include <map>
 #include <optional>
 
 #include "family/decoder/PictureTimeline.h"
@@ -56,13 +55,11 @@ private:
     void AwaitPictures(int streamIndex);
     // Index of the stream whose pictures are shown, or were until they were lost; below 0: there were none.
     int Shown() const { return stream_ ? static_cast<int>(stream_ - info_->streams.data()) : -1; }
-    int64_t NextStart() const;    // of the next span
     void TakeLateStreams();
     void TakeComing();
     void KnowComing();
     void EndComing();
     void LosePictures();
-    void LetLastStand(int64_t from);
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
     // With `heard`, the file's time, not while a feed only sends its sound.
@@ -73,11 +70,8 @@ private:
 
     ReadStatus ReadPicture(int64_t until);
     void GoToNewest();
-    void PutCounted(DecodedPicture decoded);
     bool IsBeforeSilence(int64_t time) const;
 
-    // Where there are no more pictures, time goes on in equal pieces.
-    int64_t PieceStart(int64_t number) const { return timeline_.PieceStart(pieces_->from, number); }
     ReadStatus NextPiece(Span* span);
     ReadStatus NextOfLastKey(Span* span);
     ReadStatus FindEnd(int64_t time, int64_t* end);
@@ -100,19 +94,9 @@ private:
 
     int64_t origin_ = 0, firstPicture_ = 0;
     bool hasOrigin_ = false;    // the streams that were opened last have begun
-    // Of a film that tells no times: when its key frames are shown, as far as they were counted, and where they lie.
-    std::map<int64_t, int64_t> keyBytes_;
-    int64_t countsFrom_ = kNoTime;    // when the first one behind a seek is shown
     PictureTimeline timeline_;
     bool keysOnly_ = false;
     bool ended_ = false, reconnected_ = false;
-
-    struct Pieces {
-        int64_t from = 0;    // a media time
-        int64_t next = 0;    // its number
-    };
-    std::optional<Pieces> pieces_;
-    PicturePtr lastPicture_;    // which stands in them
 };
 
 }    // namespace nolvaret

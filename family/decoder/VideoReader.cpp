@@ -11,8 +11,17 @@ namespace {
 
 using Clock = DecoderThreads::Clock;
 
-// Behind a loss a decoder may give out a picture from before it after the first one that follows.
-constexpr int64_t kLongestHole = 10 * kSecond;
+// IMX and D-10 keep 32 lines above the picture. Its shape is told with them or without.
+void CutOffLinesAbove(AVFrame* picture) {
+    constexpr int kLines = 32;
+    const int height = picture->height - kLines;
+    if (picture->format != AV_PIX_FMT_YUV422P || picture->width != 720 || (height != 576 && height != 480)) return;
+    picture->crop_top = kLines;
+    av_frame_apply_cropping(picture, AV_FRAME_CROP_UNALIGNED);
+    const AVRational size{picture->width, height}, shape = av_mul_q(picture->sample_aspect_ratio, size);
+    if (shape.num > 0)
+        picture->sample_aspect_ratio = av_div_q(av_q2d(shape) < 1.55 ? AVRational{4, 3} : AVRational{16, 9}, size);
+}
 
 // Runs a call of the decoder, and notes how long that took.
 template <class Call>
@@ -25,7 +34,8 @@ int Timed(DecoderThreads& threads, Call call) {
 
 }    // namespace
 
-CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads) {
+CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads,
+                     TornPictures* torn) {
     const AVCodec* decoder = avcodec_find_decoder(stream.codec->codec_id);
     CodecPtr codec(decoder ? avcodec_alloc_context3(decoder) : nullptr);
     if (!codec || avcodec_parameters_to_context(codec.get(), stream.codec.get()) < 0) return nullptr;
@@ -34,6 +44,7 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, De
     if (threads.onlySlices) codec->thread_type = FF_THREAD_SLICE;
     // At the end of a film the H.264 decoder holds whole pictures for broken ones. Next drops the truly broken ones.
     if (decoder->id == AV_CODEC_ID_H264) codec->flags |= AV_CODEC_FLAG_OUTPUT_CORRUPT;
+    if (torn) torn->Watch(*codec);
     AVDictionary* given = nullptr;
     for (auto& [name, value] : options.FFmpegOptions()) av_dict_set(&given, name.c_str(), value.c_str(), 0);
     const int error = avcodec_open2(codec.get(), decoder, &given);
@@ -43,22 +54,33 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, De
 
 HRESULT VideoReader::Open(const ReaderOptions& options) {
     info_ = source_.Info();
-    const MediaStream& stream = info_->streams[streamIndex_];
     options_ = &options;
-    codec_ = OpenDecoder(stream, options, threads_.emplace(stream).Chosen());
-    frameDuration_ = stream.FrameDuration();
-    empty_ = MakeEmptyPacket(*stream.codec);
-    if (!info_->canSeek) joints_.emplace(*stream.codec);
+    if (!info_->canSeek) joints_.emplace(*Stream().codec);
+    return OpenStream();
+}
+
+HRESULT VideoReader::OpenStream() {
+    codec_ = OpenDecoder(Stream(), *options_, threads_.emplace(Stream()).Chosen(), &torn_);
+    frameDuration_ = Stream().FrameDuration();
+    empty_ = MakeEmptyPacket(*Stream().codec);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
+}
+
+HRESULT VideoReader::GoOnWithOther() {
+    MediaPacket next = std::move(*other_);
+    info_ = next.streams;
+    if (HRESULT hr = OpenStream(); FAILED(hr)) return hr;
+    Restart(showFrom_, keysOnly_);
+    other_ = std::move(next);
+    return S_OK;
 }
 
 void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     avcodec_flush_buffers(codec_.get());
+    torn_.Clear();
     sent_.clear();
     forNextDecoder_.clear();
-    torn_.clear();
-    isTorn_ = false;
-    lastSent_ = AV_NOPTS_VALUE;
+    other_.reset();
     lastTime_ = givenUpTo_ = kNoTime;
     threads_->NoteSeek();
     showFrom_ = showFrom;
@@ -87,6 +109,10 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
                 ExchangeDecoder();
             continue;
         }
+        if (error == AVERROR_EOF && other_) {
+            if (FAILED(GoOnWithOther())) return ReadStatus::End;
+            continue;
+        }
         if (error == AVERROR_EOF && key_ == Key::GivenOut) {
             avcodec_flush_buffers(codec_.get());
             key_ = Key::None;
@@ -95,6 +121,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
         if (error == AVERROR_EOF || error == AVERROR(ENOMEM)) return ReadStatus::End;
         if (error < 0) continue;    // broken data: what follows may be whole
 
+        if (codec_->codec_id == AV_CODEC_ID_MPEG2VIDEO) CutOffLinesAbove(picture.get());
         // Behind a joint whose times overlap, FFmpeg's guess is when a picture was decoded.
         const bool isTold = info_->isCut && picture->pts != AV_NOPTS_VALUE;
         int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp,
@@ -112,13 +139,7 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
         next->time = time;
         next->isAfterGap = time >= gapAt_;
         if (next->isAfterGap) gapAt_ = kEndOfTime;
-        // Where two pictures have run into one packet, the second tells no time, or that of the first.
-        if (const int64_t shown = next->picture->pts; shown != AV_NOPTS_VALUE) {
-            isTorn_ = torn_.contains(shown);
-            const int64_t passed = shown - ToStreamTime(kLongestHole, info_->streams[streamIndex_].timeBase);
-            torn_.erase(torn_.begin(), torn_.lower_bound(passed));
-        }
-        next->isTorn = isTorn_;
+        next->isTorn = torn_.Contain(*next->picture);
         return ReadStatus::Ok;
     }
 }
@@ -141,7 +162,8 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
     if (isSilent_ && !waits) return ReadStatus::Nothing;
     MediaPacket packet;
     for (;;) {
-        const ReadStatus status = source_.Read(streamIndex_, &packet, until);
+        const ReadStatus status = other_ ? ReadStatus::Ok : source_.Read(streamIndex_, &packet, until);
+        if (other_) packet = *std::exchange(other_, std::nullopt);
         if (status == ReadStatus::End) {
             isDrained_ = true;
             if (source_.IsOverdue()) return status;
@@ -149,6 +171,11 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
             return ReadStatus::Ok;
         }
         if (status != ReadStatus::Ok) return status;
+        if (HasOtherCodec(packet, streamIndex_, *info_)) {
+            other_ = std::move(packet);
+            avcodec_send_packet(codec_.get(), nullptr);
+            return ReadStatus::Ok;
+        }
         if (!IsPassedOver(packet)) break;
         if (key_ == Key::Held && EndsKey(packet)) {
             key_ = Key::GivenOut;
@@ -170,6 +197,7 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
 // As at an opening: else the decoder takes pictures from before the gap for those that are missing.
 void VideoReader::ForgetPictures() {
     avcodec_flush_buffers(codec_.get());
+    torn_.Clear();
     sent_.clear();
     firstKey_ = kNoTime;
 }
@@ -210,10 +238,11 @@ void VideoReader::SendOrGrow(MediaPacket packet) {
 }
 
 void VideoReader::ExchangeDecoder() {
-    if (CodecPtr next = OpenDecoder(info_->streams[streamIndex_], *options_, threads_->Chosen()))
+    if (CodecPtr next = OpenDecoder(Stream(), *options_, threads_->Chosen(), &torn_))
         codec_ = std::move(next);
     else
         avcodec_flush_buffers(codec_.get());    // the old one goes on
+    torn_.Clear();
 }
 
 void VideoReader::Send(const MediaPacket& packet) {
@@ -222,9 +251,6 @@ void VideoReader::Send(const MediaPacket& packet) {
     // What is shown as soon as it is decoded may have both times in any file.
     tellsShown_ |=
         shown != kNoTime && (packet.packet->flags & AV_PKT_FLAG_KEY || packet.packet->pts != packet.packet->dts);
-    // The loss may have begun in the picture before.
-    if (packet.isTorn) torn_.insert({lastSent_, packet.packet->pts});
-    lastSent_ = packet.packet->pts;
     if (packet.gap) gapAt_ = shown == kNoTime ? packet.time : shown;
 
     // On the way to a seek target, pictures that are no reference need no decoding. Only at a constant rate: else the
@@ -240,6 +266,7 @@ void VideoReader::Send(const MediaPacket& packet) {
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     toFollow_ = empty_ && codec_->active_thread_type == FF_THREAD_FRAME ? codec_->thread_count - 1 : 0;
     isSilent_ = false;
+    torn_.Send(packet, *Stream().codec);
     // A failure is broken data, which is passed over.
     Timed(*threads_, [&] { return avcodec_send_packet(codec_.get(), packet.packet.get()); });
 }

@@ -2,13 +2,13 @@
 #pragma once
 #include <deque>
 #include <optional>
-#include <set>
 
 #include "family/decoder/DecoderThreads.h"
 #include "family/decoder/JointFinder.h"
 #include "family/decoder/PacketHead.h"
 #include "family/decoder/PacketSource.h"
 #include "family/decoder/ReaderOptions.h"
+#include "family/decoder/TornPictures.h"
 
 namespace nolvaret {
 
@@ -16,7 +16,7 @@ struct DecodedPicture {
     PicturePtr picture;
     int64_t time = kNoTime;     // the file's own, 100 ns
     bool isAfterGap = false;    // pictures before it were dropped on the way here
-    bool isTorn = false;        // a feed has lost a part of it, or of what it refers to
+    bool isTorn = false;        // a part of it was lost, or of what it refers to
 };
 
 // On the decoding thread.
@@ -36,6 +36,9 @@ public:
 
 private:
     ReadStatus Feed(int64_t until, bool waits);
+    const MediaStream& Stream() const { return info_->streams[streamIndex_]; }
+    HRESULT OpenStream();
+    HRESULT GoOnWithOther();
     void ForgetPictures();
     void BeginAnewAt(MediaPacket packet);
     void Send(const MediaPacket& packet);
@@ -50,9 +53,11 @@ private:
     std::shared_ptr<const MediaInfo> info_;
     const ReaderOptions* options_ = nullptr;
     std::optional<DecoderThreads> threads_;
+    TornPictures torn_;
     CodecPtr codec_;
     std::deque<MediaPacket> sent_;              // since the seek or gap, while the decoder may be exchanged back there
     std::deque<MediaPacket> forNextDecoder_;    // they wait while the old one gives out its last pictures
+    std::optional<MediaPacket> other_;          // of a film that goes on with another codec: it waits for the same
     std::optional<JointFinder> joints_;         // of a feed
     bool isAtJoint_ = false;                    // the old one is the next one too
     int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
@@ -69,9 +74,6 @@ private:
     enum class Key { None, Held, GivenOut } key_ = Key::None;
     int64_t keyTime_ = kNoTime;    // when it is shown
     int64_t gapAt_ = kEndOfTime;
-    std::set<int64_t> torn_;    // when these pictures are shown, in the stream's time
-    int64_t lastSent_ = AV_NOPTS_VALUE;
-    bool isTorn_ = false;    // the last one that was given out
     // Each frame thread gives out its picture when as many packets have followed as there are others. Of a slow feed
     // these would come seconds later: so empty ones do that.
     PacketPtr empty_;
@@ -80,6 +82,7 @@ private:
 };
 
 // A decoder for the stream; empty when there is none.
-CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads = {});
+CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, DecoderThreads::Choice threads = {},
+                     TornPictures* torn = nullptr);
 
 }    // namespace nolvaret

@@ -42,18 +42,12 @@ HRESULT PictureDecoder::SendAll(int64_t reached) {
 // It is repeated while sound goes on.
 HRESULT PictureDecoder::SendLastPicture(int64_t reached) {
     if (!timeline_.Held()) return S_OK;
-    const PictureTimeline::Shown last = *timeline_.Held();
-    timeline_.DropPictures();
-    const int64_t from = std::max<int64_t>(0, last.start), ownEnd = timeline_.PieceStart(from, 1);
-    const int64_t end = reached >= ownEnd + kShortestTail ? reached : ownEnd;
-    const int64_t wanted = timeline_.Wanted();
-
-    Span span;
-    int64_t piece = wanted == kNoTime ? 0 : timeline_.PieceAt(from, std::min(wanted + kEarly, end - 1));
-    for (; timeline_.PieceStart(from, piece) < end; ++piece) {
-        span.start = timeline_.PieceStart(from, piece);
-        span.end = timeline_.PieceStart(from, piece + 1);
-        timeline_.Finish(&span, last.picture);
+    timeline_.LetLastStand(0);
+    const int64_t ownEnd = timeline_.SpanEnd(), end = reached >= ownEnd + kShortestTail ? reached : ownEnd;
+    timeline_.PassPieces(end);
+    while (timeline_.SpanStart() < end) {
+        Span span;
+        timeline_.GivePiece(&span);
         if (HRESULT hr = SendPicture(span); hr != S_OK) return hr;
     }
     return S_OK;

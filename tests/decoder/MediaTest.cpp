@@ -664,6 +664,43 @@ TEST(Media, ARecordingGoesOnUnderOtherPacketIds) {
     EXPECT_EQ(player.receiver->WaitFor(1).number, 200);
 }
 
+// A channel gets another encoder, and later has its old one again.
+TEST(Media, ARecordingGoesOnWithOtherCodecsAndComesBack) {
+    const char *mpeg = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M", *h264 = "-c:v libx264 -preset ultrafast -g 25 -bf 2";
+    struct {
+        const char *name, *video, *between, *sound, *more;
+    } cases[] = {{"other-codecs.ts", mpeg, h264, "-c:a ac3", ""},
+                 {"other-ids.ts", h264, h264, "-c:a mp2", "-mpegts_start_pid 512"},
+                 {"other-all.ts", h264, mpeg, "-c:a aac", "-mpegts_start_pid 512"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::string joined;
+        for (const int first : {0, 100, 200}) {
+            const bool isBetween = first == 100;
+            joined += ReadWholeFile(MakeClip({.name = std::to_string(first) + c.name,
+                                              .firstNumber = first,
+                                              .video = isBetween ? c.between : c.video,
+                                              .sound = isBetween ? c.sound : "-c:a mp2",
+                                              .more = isBetween ? c.more : ""}));
+        }
+        const std::string film = MakeFile(c.name, joined);
+        Player player(film);
+        EXPECT_NEAR(player.Duration(), 12, 0.05);
+        player.receiver->keepsSound = true;
+        const std::vector<Taken> frames = player.PlayToEnd();
+        EXPECT_EQ(frames.size(), 300);
+        for (size_t i = 0; i < frames.size(); ++i) EXPECT_EQ(frames[i].number, i);
+        EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, 11));
+        for (int number : {150, 20, 250, 101, 199, 200}) {
+            player.receiver->Forget();
+            player.file->FilePosSet((number + 0.5) / 25, 0);
+            size_t count = 1;
+            while (!player.receiver->WaitFor(count).IsBreak()) ++count;    // one more may come from before
+            EXPECT_EQ(player.receiver->WaitFor(count).number, number);
+        }
+    }
+}
+
 // FFmpeg learns how long each one lasts only when it comes to the next.
 TEST(Media, FilmsThatAListNamesPlayAsOne) {
     const auto film = [](const char* name, int first, const char* more = "") {
@@ -855,6 +892,25 @@ TEST(Media, BrokenFilesPlayToTheirEnd) {
     int right = 0;
     for (const Taken& frame : frames) right += std::abs(frame.start - frame.number * 400000ll) <= 100;
     EXPECT_GT(right, 450);
+}
+
+// The studios keep some lines above each picture.
+TEST(Media, LinesAboveAPictureAreCutOff) {
+    for (const char* lines : {"576", "480"}) {
+        const std::string video = "-vf scale=720:" + std::string(lines) +
+                                  ",pad=720:ih+32:0:32:white,setdar=4/3 -pix_fmt yuv422p -c:v mpeg2video -g 1 -b:v 30M";
+        Player player(MakeClip({.name = std::string(lines) + ".mxf", .frames = 10, .video = video, .soundSeconds = 0}));
+        const Z_VID_PROPS format = FormatOf(player).vidProps;
+        EXPECT_EQ(std::to_string(format.nHeight), lines);
+        EXPECT_EQ(format.nAspectX * 3, format.nAspectY * 4);
+        player.receiver->keepsFrames = true;
+        for (const Taken& frame : player.PlayToEnd()) {
+            int32_t size = 0;
+            uint8_t* pixels = nullptr;
+            frame.frame->FrameVideoGetBytes(&size, &pixels);
+            EXPECT_LT(pixels[1], 60);    // the first line: all bits but the last ones are 0
+        }
+    }
 }
 
 // As from a network folder in trouble.

@@ -1,0 +1,78 @@
+#include "family/decoder/TornPictures.h"
+
+#include <algorithm>
+
+namespace nolvaret {
+namespace {
+
+// Streams without key frames do exist. After so many pictures torn ones are better than none.
+constexpr size_t kMostPictures = 300;
+// Where slices differ in how their edges are smoothed, the decoder doesn't tell of so many.
+constexpr int kMostUntold = 20;
+
+}    // namespace
+
+void TornPictures::Watch(AVCodecContext& decoder) {
+    if (decoder.codec_id != AV_CODEC_ID_H264) return;
+    decoder.opaque = this;
+    decoder.draw_horiz_band = Note;
+    decoder.slice_flags = SLICE_FLAG_CODED_ORDER | SLICE_FLAG_ALLOW_FIELD;
+}
+
+void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& codec) {
+    const AVPacket& coded = *packet.packet;
+    const bool isReference = ReadHead(coded, codec).isReference;
+    Hold hold(lock_);
+    if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there
+    pictures_.push_back({coded.pts, renewal_.IsWholeAt(coded, codec), isReference, packet.isTorn});
+    if (pictures_.size() > kMostPictures) pictures_.pop_front();
+}
+
+void TornPictures::Clear() {
+    Hold hold(lock_);
+    pictures_.clear();
+    renewal_ = {};
+    wasTorn_ = false;
+}
+
+std::deque<TornPictures::Picture>::reverse_iterator TornPictures::Find(int64_t shown) {
+    return std::find_if(pictures_.rbegin(), pictures_.rend(), [&](auto& picture) { return picture.shown == shown; });
+}
+
+void TornPictures::Note(AVCodecContext* decoder, const AVFrame* picture, int*, int from, int structure, int rows) {
+    constexpr int kWhole = 3;    // and no field, which is told with twice its rows
+    auto& self = *static_cast<TornPictures*>(decoder->opaque);
+    Hold hold(self.lock_);
+    const auto found = self.Find(picture->pts);
+    if (found == self.pictures_.rend()) return;
+    Rows& decoded = structure == kWhole ? found->frame : found->fields;
+    decoded.count += rows;
+    decoded.ends += from + rows >= decoder->height;
+}
+
+// The second field may come in a packet of its own, which has none.
+bool TornPictures::Picture::LacksRows(int height) const {
+    const auto areAll = [&](const Rows& rows, int parts) {
+        return rows.ends >= parts && rows.count >= (height - kMostUntold) * parts;
+    };
+    const bool isTold = frame.count > 0 || fields.count > 0;
+    return isTold && !areAll(frame, 1) && !areAll(fields, 2);
+}
+
+// It refers to pictures that were decoded before it, as far back as to the last whole image that is shown before it.
+bool TornPictures::IsTorn(std::deque<Picture>::reverse_iterator picture, int height) {
+    for (auto each = picture; each != pictures_.rend(); ++each) {
+        if ((each == picture || each->isReference) && each->LacksRows(height)) return true;
+        if (each->isImage && each->shown <= picture->shown) break;
+    }
+    return picture != pictures_.rend() && picture->isTorn;
+}
+
+// Where two pictures have run into one packet, the second tells no time, or that of the first.
+bool TornPictures::Contain(const AVFrame& picture) {
+    Hold hold(lock_);
+    if (picture.pts != AV_NOPTS_VALUE) wasTorn_ = IsTorn(Find(picture.pts), picture.height);
+    return wasTorn_;
+}
+
+}    // namespace nolvaret
