@@ -39,6 +39,12 @@ public:
         longest_ = std::max<int64_t>(longest, 1);
     }
 
+    // An opening behind a stop begins with this segment, as all before it have played; 0: there was none.
+    int64_t SeenTo() const {
+        Hold hold(lock_);
+        return isOpening_ && !playsPast_ ? before_.end : 0;
+    }
+
     Known Newest() const {
         Hold hold(lock_);
         return now_.end > 0 ? now_ : before_;

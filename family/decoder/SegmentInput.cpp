@@ -148,7 +148,14 @@ bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
     else    // it has come in pieces, and the buffer keeps only the last one
         PutBack(bytes, std::string(begin, got).append(bytes.buf_ptr, bytes.buf_end));
     if (std::string_view(begin, got) != kBegin) return false;
-    const SegmentList list(ReadToEnd(bytes), AddressOf(bytes, url));
+    const std::string told = ReadToEnd(bytes), address = AddressOf(bytes, url);
+    SegmentList list(told, address);
+    // What is named before the stop has played already. Parts of a file may only tell where the one before ends.
+    const int64_t seenTo = reading_.edge.SeenTo();
+    const bool hasParts = !list.segments.empty() && list.segments.back().size;
+    if (list.isLive && !hasParts && list.first && seenTo > *list.first &&
+        seenTo < *list.first + std::ssize(list.segments))
+        list = SegmentList(told, address, seenTo);
     PutBack(bytes, list.text);
     Take(list);
     return true;

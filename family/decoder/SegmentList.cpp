@@ -52,11 +52,12 @@ std::string SegmentList::NameOf(const std::string& url, const char* offset) {
     return offset ? name + "@" + offset : name;
 }
 
-SegmentList::SegmentList(const std::string& told, std::string from) : address(std::move(from)) {
+SegmentList::SegmentList(const std::string& told, std::string from, int64_t begin) : address(std::move(from)) {
     std::optional<int64_t> duration;
     std::optional<Range> range;
     int64_t start = 0, end = 0;
     int clock = 0;
+    int64_t toLeaveOut = 0;
     std::string header;
     const auto nameOf = [&](const std::string& line, const std::optional<Range>& part) {
         return NameOf(Resolve(address, line), part ? std::to_string(part->offset).c_str() : nullptr);
@@ -65,7 +66,11 @@ SegmentList::SegmentList(const std::string& told, std::string from) : address(st
     for (std::string line; std::getline(lines, line); text += line + "\n") {
         if (line.ends_with('\r')) line.pop_back();
         const std::string value = line.substr(std::min(line.size(), line.find(':') + 1));
-        if (line.starts_with("#EXT-X-MEDIA-SEQUENCE:")) first = std::atoll(value.c_str());
+        if (line.starts_with("#EXT-X-MEDIA-SEQUENCE:")) {
+            toLeaveOut = std::max<int64_t>(0, begin - std::atoll(value.c_str()));
+            first = std::atoll(value.c_str()) + toLeaveOut;
+            line = "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(*first);
+        }
         if (line.starts_with("#EXT-X-DISCONTINUITY-SEQUENCE:")) clock = std::atoi(value.c_str());
         if (line == "#EXT-X-DISCONTINUITY") ++clock;
         beginsAnew |= clock > 0;
@@ -84,6 +89,14 @@ SegmentList::SegmentList(const std::string& told, std::string from) : address(st
         }
         if (line.starts_with("#EXTINF:")) duration = std::llround(std::atof(value.c_str()) * double(kTicks));
         if (line.empty() || line[0] == '#' || !duration) continue;
+        if (toLeaveOut > 0) {    // FFmpeg takes a name without a length for none
+            --toLeaveOut;
+            const size_t length = text.rfind("#EXTINF:");
+            text.erase(length, text.find('\n', length) + 1 - length);
+            line = "#";
+            duration.reset();
+            continue;
+        }
         segments.push_back(
             {nameOf(line, range), start, *duration, clock, range ? std::optional(range->size) : std::nullopt, header});
         start += *std::exchange(duration, std::nullopt);

@@ -8,8 +8,9 @@
 namespace nolvaret {
 
 struct SegmentList {
-    // `from`: where that came from, as its lines may only tell the rest of theirs.
-    SegmentList(const std::string& told, std::string from);
+    // `from`: where that came from, as its lines may only tell the rest of theirs. `begin`: the number of a segment
+    // before which all are left out.
+    SegmentList(const std::string& told, std::string from, int64_t begin = 0);
 
     // As FFmpeg names it, apart from what says the same. `offset`: where a part of a file begins.
     static std::string NameOf(const std::string& url, const char* offset);

@@ -2138,6 +2138,33 @@ TEST(Stream, PicturesAndSoundOfTheirOwnGoOnTogetherBehindAStall) {
         EXPECT_TRUE(std::any_of(heard.begin() + from, heard.begin() + from + second / 4, IsLoud)) << from / second;
 }
 
+// Its playlist still names what has played before.
+TEST(Stream, ALiveStreamThatWasHeldUpIsOpenedWhereItGoesOn) {
+    const std::string prefix = CutIntoSegments(
+        MakeClip({.name = "held.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"}), "held");
+    std::atomic<int> count{4};
+    Server server("", true, [&](const std::string& request) {
+        if (request.find(".m3u8") == request.npos)
+            return Found(request.size() > 5 ? ReadWholeFile(prefix + request[5]) : "");    // it may have hung up
+        std::string list = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+        for (int i = 0; i < count; ++i) list += "#EXTINF:1,\n" + std::to_string(i) + ".ts\n";
+        return Found(list);
+    });
+    const auto firstPicture = [&](Player& player) {
+        player.Start();
+        return player.receiver->WaitFor(1).number;
+    };
+    {
+        Player player(server.Url("http") + "/live.m3u8");
+        EXPECT_EQ(firstPicture(player), 25);
+        const auto reader = player.packer.As<IZHosted_I>();
+        while (reader->SignalGet_I() < StreamSignal::HungUp) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    ++count;
+    Player player(server.Url("http") + "/live.m3u8");
+    EXPECT_EQ(firstPicture(player), 100);
+}
+
 // An advert comes from another encoder. The stream may be opened just before, or while its list names both.
 TEST(Stream, LiveSegmentsMayChangeTheirCodecs) {
     const auto cut = [](const char* name, int first, const char* video, const char* sound) {
