@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
@@ -91,11 +92,15 @@ void ItemCloser::DeactivateBehindTurn(const Item& item) {
 
 void ItemCloser::KeepOpenAWhile(const Item& item) {
     ++item->Record()->delays;    // a close that was put off is that of an earlier opening
-    list_.Later(kStaysOpen, [this, item] {
+    auto close = [this, item] {
         if (item->IsBreak())
             CloseUnneeded(item, false);
         else if (item->Times().index >= 0)    // else the one who removes it closes it, and may be about to
             Deactivate(item, false);
+    };
+    ComCall([&] {    // without memory it stays open until its turn: destructors call this
+        list_.Later(kStaysOpen, close);
+        return S_OK;
     });
 }
 
