@@ -2,6 +2,8 @@
 
 #include <nolvaret/BStr.h>
 
+#include <cmath>
+
 #include "foundation/TextLists.h"
 
 namespace nolvaret {
@@ -45,6 +47,7 @@ HRESULT CCoZTrack::TrackLoudnessGet(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK
 }
 
 HRESULT CCoZTrack::TrackModeSet(eZAudioTrackMode mode, int32_t addToTrack, double addGain) {
+    if (!IsGain(addGain)) return E_INVALIDARG;
     return SetWithOwner([=](TrackList& list, int32_t number) {
         list.SetMode(*list.FindNumber(number), mode, addToTrack, addGain);
         return S_OK;
@@ -64,8 +67,7 @@ HRESULT CCoZTrack::TrackIsVirtual(int32_t* isVirtual, int32_t* sourceTrack, BSTR
     return ComCall([&] {    // these never change
         if (isVirtual) *isVirtual = track_->isVirtual;
         if (sourceTrack) *sourceTrack = track_->sourceTrack;
-        if (channels && !track_->virtualChannels.empty())
-            *channels = BStr(FormatIntList(track_->virtualChannels)).Detach();
+        if (channels) *channels = BStr(FormatIntList(track_->virtualChannels)).Detach();
         return track_->isVirtual ? S_OK : S_FALSE;
     });
 }
@@ -106,7 +108,7 @@ HRESULT CCoZTrack::TrackChannelOrderGet(int32_t input, int32_t channel, int32_t*
 
 HRESULT CCoZTrack::TrackGainSet(int32_t channel, double gain, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
-    if (!IsGain(gain)) return E_INVALIDARG;
+    if (!IsGain(gain) || std::isnan(ramp)) return E_INVALIDARG;
     return SetHeard([&](TrackList&, AudioTrack& track) {    // once for all channels: their ramps begin with one frame
         ForPlaces(channel, [&](size_t place) { track.SetGain(place, gain, ramp); });
         return S_OK;
@@ -123,6 +125,7 @@ HRESULT CCoZTrack::TrackGainGet(int32_t channel, double* gain) {
 
 HRESULT CCoZTrack::TrackMuteSet(int32_t channel, int32_t mute, double ramp) {
     if (channel >= kMaxAudioChannels) return Z_E_INDEX;
+    if (std::isnan(ramp)) return E_INVALIDARG;
     return SetHeard([&](TrackList&, AudioTrack& track) {
         bool hasChanged = channel < 0;
         ForPlaces(channel, [&](size_t place) { hasChanged |= track.SetMute(place, mute != 0, ramp); });

@@ -181,8 +181,7 @@ HRESULT IZAudioImpl::AudioSplitStringGet(BSTR* split, int32_t* channels) {
     return WithOwnTracks([&](TrackList& list) {
         const Z_AUD_PROPS& input = list.Input();
         if (channels) *channels = input.nChannels;
-        if (split && input.nChannels > 0)
-            *split = BStr(SplitBitsToText(uint32_t(input.nTrackSplitBits), input.nChannels)).Detach();
+        if (split) *split = BStr(SplitBitsToText(uint32_t(input.nTrackSplitBits), input.nChannels)).Detach();
         return S_OK;
     });
 }

@@ -1,6 +1,7 @@
 // How the file object starts, pauses and stops, and what can be expected of it.
 #include <algorithm>
 #include <chrono>
+#include <cmath>
 #include <future>
 
 #include "audio/ZExtAudioImpl.h"
@@ -108,6 +109,7 @@ bool CCoZFile::StandsInPause() {
 HRESULT CCoZFile::FilePlayStart() { return FilePlayPause(-1); }
 
 HRESULT CCoZFile::FilePlayPause(double seconds) {
+    if (std::isnan(seconds)) return E_INVALIDARG;
     return ComCall([&] {
         pausedByRate_ = false;
         if (ChangePlaying(seconds)) {
@@ -185,6 +187,7 @@ HRESULT CCoZFile::ConnectReader(const ComPtr<IZPacker_I>& reader) {
 }
 
 HRESULT CCoZFile::FilePlayStop(double seconds) {
+    if (std::isnan(seconds)) return E_INVALIDARG;
     return ComCall([&] {
         if (GetState() < eZS_Stopped) readers_.EndOpenings();    // what is queued opens all the same
         const bool hasPlayed = HaltPlaying();                    // at once

@@ -32,7 +32,7 @@ HRESULT CCoZFile::FilePosGet(double* position) {
 }
 
 HRESULT CCoZFile::FilePosSet(double position, double preroll) {
-    if (std::isnan(position)) return E_INVALIDARG;
+    if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
     awaitsTurn_ = false;
     return ComCall([&] {
         ForgetSteps_I();
@@ -192,6 +192,7 @@ ComPtr<IZFrame> CCoZFile::WithGivenTimecode(const ComPtr<IZFrame>& frame) {
 HRESULT CCoZFile::FileFrameGet(double position, double preroll, IZFrame** frame) {
     if (!frame) return E_POINTER;
     *frame = nullptr;
+    if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
     return ComCall([&] {
         if (Tree().Get("file::info::network", false)) return FILE_E_NETWORK;
         const Z_VID_PROPS video = Formats().GetVideo(eZFT_Input);

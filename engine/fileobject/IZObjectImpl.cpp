@@ -13,6 +13,7 @@
 #include "graph/VirtualDevices.h"
 #include "output/OutputOptions.h"
 #include "output/ZCSAnalyzer.h"
+#include "packer/PackerInterfaces.h"
 #include "platform/com/ClassTable.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
@@ -26,6 +27,15 @@ ComPtr<IUnknown> InnerOf(IUnknown* peer) {
     if (QueryFor<IZSender_I>(peer)) return inner;
     if (auto item = QueryFor<IZItem>(peer)) item->ItemInnerGet(inner.Put());
     return inner;
+}
+
+// Whether what the receiver puts out comes to that object, at once or through others.
+bool LeadsTo(ComPtr<IUnknown> receiver, IUnknown* object) {
+    for (ComPtr<IUnknown> next; receiver; receiver = std::move(next)) {
+        if (IsSameObject(receiver.Get(), object)) return true;
+        if (const auto packer = receiver.As<IZPacker_I>()) packer->PackerReceiverGet_I(nullptr, next.Put());
+    }
+    return false;
 }
 
 }    // namespace
@@ -69,7 +79,7 @@ HRESULT IZObjectImpl::ObjectStart_I(IUnknown* peer) {
     return ComCall([&] {
         if (state_ >= eZS_Stopped) return S_FALSE;
         ComPtr<IUnknown> receiver = InnerOf(peer);
-        if (IsSameObject(receiver.Get(), Identity())) receiver = nullptr;    // else its frames went round for ever
+        if (LeadsTo(receiver, Identity())) receiver = nullptr;    // else its frames went round for ever
         events_.ClearStop();
         HRESULT hr = ComCall([&] { return ObjectStartBody(receiver.Get()); });
         if (FAILED(hr)) {

@@ -151,7 +151,8 @@ private:
         if (last < 0 || last >= count) last = current;    // the list begins with the command
         const int32_t first = std::min(last + back * std::max(Integer("files") - 1, 0), count - 1);
         ComPtr<IZItem> item;
-        if (rate < 0 && SUCCEEDED(list_->PlaylistGetByIndex(first, nullptr, nullptr, item.Put())))
+        // A list of commands alone stands nowhere, and -1 would ask what it begins with: this command.
+        if (rate < 0 && first >= 0 && SUCCEEDED(list_->PlaylistGetByIndex(first, nullptr, nullptr, item.Put())))
             item->ItemPlayTimeGet(&length);
         return {first, std::max(length - kMargin, 0.0)};
     }

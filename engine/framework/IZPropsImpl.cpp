@@ -62,6 +62,11 @@ void MoveIntoNode(const XMLNodePtr& root, std::string_view path) {
     RemoveNodeAttribute(root, path);
 }
 
+// What a getter finds no text for.
+void GiveNone(BSTR* out) {
+    if (out) *out = nullptr;
+}
+
 void Give(std::string_view text, BSTR* out) {
     if (out) *out = BStr(text).Detach();
 }
@@ -227,24 +232,22 @@ HRESULT IZPropsImpl::PropsGetByIndex(const char16_t* node, int32_t index, BSTR* 
             BStr theirName;
             HRESULT hr = Forwarded(props->PropsGetByIndex(theirs.c_str(), index, theirName.Put(), value, isNode));
             if (throughGet && theirName.View().empty()) return E_UNEXPECTED;
-            if (name && theirName) *name = theirName.Detach();
+            if (name) *name = theirName.Detach();
             return hr;
         }
         if (isNode) *isNode = 0;
+        GiveNone(value);
         Entry entry;
         if (HRESULT hr = GetLocalEntry(path, index, &entry); FAILED(hr)) return hr;
         Give(entry.name, name);
         if (isNode) *isNode = entry.isNode;
         if (!value) return S_OK;
         if (throughGet && !entry.isNode && !entry.isOfRoot) {
-            *value = nullptr;
             std::string full = Join(path, entry.name);
             if (auto hr = GetLiveValue(full, value)) return *hr;
             PropsGet(BStr(full), value);
         } else if (entry.value) {
             Give(*entry.value, value);
-        } else if (!entry.isNode) {
-            *value = nullptr;    // described, but never set
         }
         return S_OK;
     });
@@ -332,6 +335,7 @@ HRESULT IZPropsImpl::PropsOptionGetByIndex(const char16_t* name, int32_t index, 
         std::vector<std::string> choices = GetChoices(path);
         if (index < 0 || static_cast<size_t>(index) >= choices.size()) return Z_E_INDEX;
         Give(choices[index], value);
+        GiveNone(help);
         if (XMLNodePtr choice = GetValueInfoNode(tree_.FindPropsNode(), path, choices[index]))
             Give(choice->GetValueText(), help);
         return S_OK;
@@ -360,6 +364,7 @@ HRESULT IZPropsImpl::PropsOptionGet(const char16_t* name, int32_t* index, BSTR* 
         std::string present = GetNodeAttribute(root, path, "", &found);
         if (!found) return S_FALSE;
         Give(present, value);
+        GiveNone(help);
         std::vector<std::string> choices = GetChoices(path);
         auto choice = std::find(choices.begin(), choices.end(), present);
         if (index && choice != choices.end()) *index = static_cast<int32_t>(choice - choices.begin());

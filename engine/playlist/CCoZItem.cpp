@@ -1152,7 +1152,7 @@ HRESULT CCoZItem::FileStateGet(eZState* state, double* remaining) {
 }
 
 HRESULT CCoZItem::FilePosSet(double position, double preroll) {
-    if (std::isnan(position)) return E_INVALIDARG;
+    if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
     if (PlaysNews()) return AskInner(inner_.Get(), &IZFile::FilePosSet, position, preroll);
     const ComPtr<IZContainer_I> list = container_.Get();
     if (!list) return ItemFilePosSet(position);
@@ -1216,7 +1216,8 @@ HRESULT CCoZItem::MoveMarks(const std::function<HRESULT()>& move) {
 }
 
 HRESULT CCoZItem::FileInOutSet(double in, double out) {
-    return MoveMarks([&] {
+    if (std::isnan(in) || std::isnan(out)) return E_INVALIDARG;
+    auto set = [&] {
         const ComPtr<IZFile> file = IsLiveItem() ? nullptr : InnerFile();
         if (file)
             if (HRESULT hr = ChangeFilm(*this, [&] { return file->FileInOutSet(in, out); }); FAILED(hr)) return hr;
@@ -1225,7 +1226,8 @@ HRESULT CCoZItem::FileInOutSet(double in, double out) {
             WriteOption(Tree(), list_options::kOut, file ? 0 : out);
         }
         return S_OK;
-    });
+    };
+    return MoveMarks(std::ref(set));    // a copy would take memory
 }
 
 HRESULT CCoZItem::FileInOutGet(double* in, double* out, double* duration) {
@@ -1257,6 +1259,7 @@ HRESULT CCoZItem::FileRateGet(double* rate) {
 }
 
 HRESULT CCoZItem::FileFrameGet(double position, double preroll, IZFrame** frame) {
+    if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
     ComPtr<IZFile> file = InnerFile();
     return file ? file->FileFrameGet(position, preroll, frame)
                 : AskInner(inner_.Get(), &IZObject::ObjectFrameGet, frame, u"pixel_format=ARGB32");
@@ -1287,8 +1290,10 @@ HRESULT CCoZItem::FilePosGetTC(Z_TIMECODE* position) {
 }
 
 HRESULT CCoZItem::FileInOutSetTC(const Z_TIMECODE* in, const Z_TIMECODE* out) {
-    return MoveMarks(
-        [&] { return ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); }); });
+    auto set = [&] {
+        return ChangeFilm(*this, [&] { return AskInner(inner_.Get(), &IZFile::FileInOutSetTC, in, out); });
+    };
+    return MoveMarks(std::ref(set));
 }
 
 HRESULT CCoZItem::FileInOutGetTC(Z_TIMECODE* in, Z_TIMECODE* out, int32_t* outSpecified) {
@@ -1312,9 +1317,12 @@ HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param,
 
 void CCoZItem::SetCommandTarget(IUnknown* target) { command_.SetTarget(TargetBelow(target)); }
 
-// A reference to a container above this item would be a cycle.
+// A reference to a container above this item would be a cycle, and so would one to a command that leads back here.
 IUnknown* CCoZItem::TargetBelow(IUnknown* target) {
-    const ComPtr<IZLink_I> above = IsHeldBy(target) ? QueryFor<IZLink_I>(target) : nullptr;
+    bool isCycle = IsHeldBy(target);
+    for (ComPtr<CCoZItem> next = Of(target); next && !isCycle; next = Of(next->command_.Get().target.Get()))
+        isCycle = next.Get() == this;
+    const ComPtr<IZLink_I> above = isCycle ? QueryFor<IZLink_I>(target) : nullptr;
     targetAbove_ = above;
     return above ? nullptr : target;
 }

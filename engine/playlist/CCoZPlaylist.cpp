@@ -283,10 +283,12 @@ HRESULT CCoZPlaylist::FilePlayStart() {
 }
 
 HRESULT CCoZPlaylist::FilePlayPause(double seconds) {
+    if (std::isnan(seconds)) return E_INVALIDARG;
     return ComCall([&] { return list_.play.SetPlayState_I(seconds); });
 }
 
 HRESULT CCoZPlaylist::FilePlayStop(double seconds) {
+    if (std::isnan(seconds)) return E_INVALIDARG;
     return ComCall([&] {
         list_.play.Stop(seconds);
         return S_OK;
@@ -312,7 +314,8 @@ HRESULT CCoZPlaylist::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
     return S_OK;
 }
 
-HRESULT CCoZPlaylist::FilePosSet(double position, double) {
+HRESULT CCoZPlaylist::FilePosSet(double position, double preroll) {
+    if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
     return ComCall([&] { return list_.position.FilePosSet(position); });
 }
 

@@ -76,8 +76,8 @@ HRESULT IZPlaylistImpl2::PlaylistReorder(int32_t index, int32_t move) {
     return ComCall([&] { return List().editor.PlaylistReorder(index, move); });
 }
 
-HRESULT IZPlaylistImpl2::PlaylistPosSet(int32_t index, double time, double) {
-    if (std::isnan(time)) return E_INVALIDARG;
+HRESULT IZPlaylistImpl2::PlaylistPosSet(int32_t index, double time, double preroll) {
+    if (std::isnan(time) || std::isnan(preroll)) return E_INVALIDARG;
     return ComCall([&] { return List().position.PlaylistPosSet(index, time); });
 }
 
@@ -108,6 +108,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
     return ComCall([&] {
         if (index) *index = -1;
         if (fileTime) *fileTime = 0;
+        if (std::isnan(offset)) return E_INVALIDARG;
         const int64_t time = ToRefTime(offset + ReadOption(List().owner.Tree(), list_options::kIn));
         List().position.LearnLengthsTo(time);
         Item found;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "packer/IZPackerImpl.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
@@ -85,8 +86,12 @@ void ItemCloser::KeepOpen(const Item& item) {
     const std::shared_ptr<ObjectRecord> record = item->Record();
     const auto until = ItemOpening::Clock::now() + kStaysOpen;
     record->openUntil = until;
-    list_.Later(kStaysOpen, [this, item, record, until] {
+    auto close = [this, item, record, until] {
         if (record->openUntil.load() == until) CloseUnneeded(item, false);    // else it is kept open anew
+    };
+    ComCall([&] {    // without memory it stays open until its turn: destructors call this
+        list_.Later(kStaysOpen, close);
+        return S_OK;
     });
 }
 

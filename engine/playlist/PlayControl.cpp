@@ -995,7 +995,9 @@ HRESULT PlayControl::StartFirst(Cause cause, StartedItem* started) {
     }
     if (missing.empty()) return PLAYLIST_E_END;
     StandAt(missing.front());
-    return HasOthersThatPlay(missing) ? PLAYLIST_E_END : E_FAIL;
+    if (HasOthersThatPlay(missing)) return PLAYLIST_E_END;
+    const auto lacksMemory = [](const Item& item) { return item->Record()->opening.Get().result == E_OUTOFMEMORY; };
+    return std::ranges::any_of(missing, lacksMemory) ? E_OUTOFMEMORY : E_FAIL;
 }
 
 void PlayControl::StandAt(const Item& item) {

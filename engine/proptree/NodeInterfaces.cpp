@@ -2,6 +2,7 @@
 
 #include <nolvaret/BStr.h>
 
+#include <cmath>
 #include <optional>
 
 #include "platform/system/ComCall.h"
@@ -93,6 +94,7 @@ HRESULT IZNodeImpl::AttributesIntSet(const char16_t* path, int32_t value) {
     return ComCall([&] { return Set(Self(), path, value); });
 }
 HRESULT IZNodeImpl::AttributesDoubleSet(const char16_t* path, double value) {
+    if (std::isnan(value)) return E_INVALIDARG;
     return ComCall([&] { return Set(Self(), path, value); });
 }
 

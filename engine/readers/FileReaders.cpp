@@ -45,6 +45,11 @@ std::u16string FileNameOf(IZPacker_I* reader) {
     return std::u16string(name.View());
 }
 
+// The second reader may find no such file, where only the first could play it and had no memory for that.
+HRESULT ResultOfBoth(HRESULT first, HRESULT second) {
+    return FAILED(second) && first == E_OUTOFMEMORY ? first : second;
+}
+
 }    // namespace
 
 bool FileReaders::HasPicture(IUnknown* reader) {
@@ -275,12 +280,12 @@ HRESULT FileReaders::Opening::TryReaders() {
         return TryWithFallback(&Opening::CreateDecoder, &Opening::CreateGraphReader);
     }
     SetKind(Kind::Image);
-    HRESULT hr = TryReader(&Opening::CreateImage);
+    const HRESULT hr = TryReader(&Opening::CreateImage);
     // The decoder knows more kinds of pictures, but no way round a disk that doesn't answer.
     if (SUCCEEDED(hr) || hr == E_ABORT || hr == Z_E_TIMEOUT || !IsDecoderAvailable()) return hr;
-    hr = TryReader(&Opening::CreateDecoder);
-    if (SUCCEEDED(hr)) LimitPicture();
-    return hr;
+    const HRESULT other = TryReader(&Opening::CreateDecoder);
+    if (SUCCEEDED(other)) LimitPicture();
+    return ResultOfBoth(hr, other);
 }
 
 HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second) {
@@ -291,7 +296,7 @@ HRESULT FileReaders::Opening::TryWithFallback(Create first, Create second) {
     const bool wasHosted =
         first == &Opening::CreateDecoder && ReadOption(owner_.Tree(), server_options::kExternalProcess, "object");
     if (wasHosted && (hr == Z_E_PEER_FAILED || hr == Z_E_TIMEOUT)) return hr;
-    return TryReader(second, Attempt::Fallback);
+    return ResultOfBoth(hr, TryReader(second, Attempt::Fallback));
 }
 
 HRESULT FileReaders::Opening::TryReader(Create create, Attempt attempt) {

@@ -49,6 +49,8 @@ CodecPtr OpenDecoder(const MediaStream& stream, const ReaderOptions& options, De
     for (auto& [name, value] : options.FFmpegOptions()) av_dict_set(&given, name.c_str(), value.c_str(), 0);
     const int error = avcodec_open2(codec.get(), decoder, &given);
     av_dict_free(&given);
+    // The system gives no more threads: better late pictures than none.
+    if (error == AVERROR(EAGAIN) && threads.count != 1) return OpenDecoder(stream, options, {.count = 1});
     return error < 0 ? nullptr : std::move(codec);
 }
 

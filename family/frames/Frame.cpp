@@ -45,8 +45,9 @@ bool NamesAnyFormat(const Z_AV_PROPS& props) {
 }
 
 // The sign of a height or a row says how the rows lie: these two have no opposite, and a width has no sign.
-bool HasSigns(const Z_VID_PROPS& format) {
-    return format.nHeight != INT32_MIN && format.nRowBytes != INT32_MIN && format.nWidth >= 0;
+bool HasNumbers(const Z_VID_PROPS& format) {
+    return format.nHeight != INT32_MIN && format.nRowBytes != INT32_MIN && format.nWidth >= 0 &&
+           !std::isnan(format.dblRate);
 }
 
 template <class Field>
@@ -157,7 +158,7 @@ HRESULT Frame::ZFAVPropsSet(const Z_AV_PROPS* props, const char16_t* channelMap)
 
 // Touches nothing when it fails.
 HRESULT Frame::SetProps(const Z_AV_PROPS& props) {
-    if (!HasSigns(props.vidProps)) return E_INVALIDARG;
+    if (!HasNumbers(props.vidProps)) return E_INVALIDARG;
     Z_AV_PROPS next = props;
     const uint32_t deinterlace = uint32_t(next.vidProps.eInterlace) & kDeinterlace;
     if (deinterlace) next.vidProps.eInterlace = props_.vidProps.eInterlace;    // not a mode to be kept
@@ -559,7 +560,7 @@ HRESULT Frame::FrameCut(IZFrame** cut, int32_t field, const Z_RECT* rect) {
 HRESULT Frame::ZFConvert(IZFFrame** converted, const Z_AV_PROPS* target) {
     if (!converted) return E_POINTER;
     *converted = nullptr;
-    if (!target || !HasSigns(target->vidProps)) return E_INVALIDARG;
+    if (!target || !HasNumbers(target->vidProps)) return E_INVALIDARG;
     return ComCall([&] {
         ComPtr<Frame> made = MakeObject<Frame>(*this, eZFC_Reference);
         bool isWhole = true;

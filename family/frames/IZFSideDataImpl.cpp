@@ -3,6 +3,9 @@
 #include <nolvaret/BStr.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "platform/com/Object.h"
 
 namespace nolvaret {
@@ -94,15 +97,32 @@ HRESULT IZFSideDataImpl::ZFObjGet(const char16_t* name, IUnknown** object, int32
     });
 }
 
+// Whether this is the object, or is attached to it, also through others. Attached here, it would keep itself alive.
+bool IZFSideDataImpl::IsHeldBy(IUnknown* object) const {
+    std::vector<ComPtr<IZFSideDataImpl>> holders{QueryFor<IZFSideDataImpl>(object)};
+    for (size_t i = 0; i < holders.size(); ++i) {
+        const ComPtr<IZFSideDataImpl> holder = holders[i];
+        if (!holder) continue;
+        if (holder == this) return true;
+        ComPtr<IUnknown> attached;
+        for (int at = 0; SUCCEEDED(holder->attachments_.ObjectGetAt(at, nullptr, &attached)); ++at) {
+            const auto next = QueryFor<IZFSideDataImpl>(attached.Get());
+            if (std::ranges::find(holders, next) == holders.end()) holders.push_back(next);
+        }
+    }
+    return false;
+}
+
 HRESULT IZFSideDataImpl::ZFObjSet(const char16_t* name, IUnknown* object) {
     return ComCall([&] {
-        if (!Name(name).empty()) return attachments_.ObjectSet(name, object);
+        if (!Name(name).empty()) return IsHeldBy(object) ? E_INVALIDARG : attachments_.ObjectSet(name, object);
         if (!object) {
             attachments_.RemoveAll();
             return S_OK;
         }
         auto from = QueryFor<IZFSideDataImpl>(object);
         if (!from) return E_NOINTERFACE;
+        if (from != this && IsHeldBy(object)) return E_INVALIDARG;
         attachments_.TakeMissing(from->Attached());
         return S_OK;
     });

@@ -36,6 +36,9 @@ protected:
     virtual bool DataWorkOut(std::u16string_view name, int64_t* value);
 
     Attachments attachments_;
+
+private:
+    bool IsHeldBy(IUnknown* object) const;
 };
 
 }    // namespace nolvaret

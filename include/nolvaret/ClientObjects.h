@@ -19,6 +19,20 @@
 
 namespace nolvaret {
 
+// What a client's code throws must not pass through the engine that calls it.
+template <class Call>
+HRESULT CallWithoutThrowing(Call call) {
+#if __cpp_exceptions
+    try {
+        return call();
+    } catch (...) {
+        return E_FAIL;
+    }
+#else
+    return call();
+#endif
+}
+
 // A counted object that answers one interface. Make it with MakeObject.
 template <class Interface>
 class ClientObject : public Interface {
@@ -73,15 +87,13 @@ public:
         };
         const VARIANT& last = arguments->rgvarg[0];
         IUnknown* object = last.vt == VT_UNKNOWN || last.vt == VT_DISPATCH ? last.punkVal : nullptr;
-        try {
+        return CallWithoutThrowing([&] {
             if (method == kOnEvent)
                 OnEvent(text(0), text(1), text(2), object);
             else
                 OnFrame(text(0), object);
             return S_OK;
-        } catch (...) {
-            return E_FAIL;    // none may pass through the object that calls us
-        }
+        });
     }
 };
 
@@ -145,11 +157,8 @@ private:
         using PluginPart::PluginPart;
         HRESULT OnEvent(int64_t, const char16_t* channel, const char16_t* event, const char16_t* param,
                         IUnknown* object) override {
-            try {
-                return owner->OnEvent(ToUtf8(channel), ToUtf8(event), ToUtf8(param), object);
-            } catch (...) {
-                return E_FAIL;
-            }
+            return CallWithoutThrowing(
+                [&] { return owner->OnEvent(ToUtf8(channel), ToUtf8(event), ToUtf8(param), object); });
         }
         HRESULT OnFrame(int64_t, const char16_t*, IUnknown*) override { return S_OK; }
     };

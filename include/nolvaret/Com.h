@@ -18,7 +18,7 @@ consteval GUID Guid(const char (&text)[37]) {
     auto hex = [&](int at, int digits) {
         uint64_t value = 0;
         for (; digits > 0; --digits, ++at)
-            value = value * 16 + (text[at] <= '9' ? text[at] - '0' : (text[at] | 32) - 'a' + 10);
+            value = value * 16 + uint64_t(text[at] <= '9' ? text[at] - '0' : (text[at] | 32) - 'a' + 10);
         return value;
     };
     GUID id{uint32_t(hex(0, 8)), uint16_t(hex(9, 4)), uint16_t(hex(14, 4)), {}};

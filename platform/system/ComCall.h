@@ -2,21 +2,20 @@
 #pragma once
 #include <nolvaret/Results.h>
 
-#include <new>
-
 #include "platform/system/Forks.h"
 
 namespace nolvaret {
+
+// What the exception that is being handled means to a client. E_OUTOFMEMORY also where the system gives no thread.
+HRESULT ResultOfException() noexcept;
 
 template <class Body>
 HRESULT ComCall(Body&& body) noexcept {
     if (Forks::IsCopy()) return Z_E_FORKED;
     try {
         return body();
-    } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
     } catch (...) {
-        return E_FAIL;
+        return ResultOfException();
     }
 }
 

@@ -123,6 +123,9 @@ HRESULT ResultOfErrno(int error) {
         case ETXTBSY:
             return Z_E_BUSY;
         case ENOMEM:
+        case EAGAIN:    // no more threads or processes
+        case EMFILE:
+        case ENFILE:
             return E_OUTOFMEMORY;
         case EINVAL:
         case EISDIR:
