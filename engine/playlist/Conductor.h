@@ -4,6 +4,7 @@
 #include <nolvaret/Results.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -68,6 +69,8 @@ private:
     std::shared_ptr<Entry> Put(Fact fact, IUnknown* source, Step step);
     void Run();
     HRESULT Take(const Entry& entry);
+    void WatchFrames(std::chrono::steady_clock::time_point look);
+    bool MayBridge(const ComPtr<CCoZItem>& playing);
     void LookAndWatch();
     void Look();
     bool ShowsBackground();
@@ -78,6 +81,7 @@ private:
     void CountQuietLooks(const ComPtr<CCoZItem>& playing);
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    void Bridge(const ComPtr<CCoZItem>& playing, bool isSilent);
     bool AwaitGap(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostSource(const ComPtr<CCoZItem>& playing);
