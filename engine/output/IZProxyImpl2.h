@@ -71,6 +71,7 @@ public:
     bool PauseAwaitsPicture() const { return pause_.AwaitsPicture(); }
 
     // The converter's pacing thread. False when none ran.
+    bool IsConverting() { return converter_.IsRunning(); }
     bool StopOutputThread() { return converter_.StopOutputThread(); }
     void EndStretch() { converter_.EndStretch(); }    // nothing is on air any more
     void FinishBeforeMix() { converter_.FinishBeforeMix(); }

@@ -4,6 +4,7 @@
 #include <thread>
 #include <utility>
 
+#include "exchange/Relay.h"
 #include "formats/AudioProps.h"
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
@@ -30,7 +31,8 @@ namespace {
 using namespace frame_times;
 using Outgoing = TransitionSlot::Outgoing;
 
-constexpr int kMostWithoutMemory = 50;    // frames
+constexpr int kMostWithoutMemory = 50;                      // frames
+constexpr int64_t kShortestSilence = 200 * kMillisecond;    // the buffer makes up for less
 
 struct Counted {
     Counted(std::atomic<int>& count, int by) : count(count), by(by) { count += by; }
@@ -89,7 +91,7 @@ void PlaylistOutput::InitPlaylistOutput() {
 HRESULT PlaylistOutput::PackerClose_I() {
     HRESULT hr = IZProxyImpl2::PackerClose_I();
     transition_.TransitionRelease();
-    lastFrame_.Release();
+    ForgetLastPicture();
     return hr;
 }
 
@@ -144,7 +146,7 @@ void PlaylistOutput::FinishTransition() {
         frame->FrameTimeGet(&time);
         time.eFFlags |= eZFF_Net;    // it mustn't wait for the list's next turn
         frame->FrameTimeSet(&time);
-        if (FAILED(PutOut(lastChannel_.c_str(), nullptr, frame.Get()))) return;
+        if (FAILED(PutOut(Last().channel.c_str(), nullptr, frame.Get()))) return;
     }
 }
 
@@ -170,11 +172,11 @@ HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
 }
 
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
-    return transition_.TransitionPutLastFrame(source, PrepareForMix(lastFrame_.Get()).Get());
+    return transition_.TransitionPutLastFrame(source, PrepareForMix(LastFrame()).Get());
 }
 
 void PlaylistOutput::StandInTransition(IUnknown* source) {
-    transition_.TransitionStall(source, PrepareForMix(lastFrame_.Get()).Get());
+    transition_.TransitionStall(source, PrepareForMix(LastFrame()).Get());
 }
 
 // ---- The step ----
@@ -249,7 +251,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
     if (end == ListEnd::Stream) return PLAYLIST_E_BEHIND_RANGE;
     if (end != ListEnd::None) {
         if (StandsAtEnd()) {    // a live source runs on in a pause at its end
-            if (!lastFrame_.Get()) KeepPicture(channel, source, current);
+            if (!LastFrame()) KeepPicture(channel, source, current);
             return RepeatLastPicture(channel, source);
         }
         if (!WaitShown()) return E_ABORT;
@@ -259,7 +261,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
         // newer frames by its next turn.
         return runsOn && transition_.TransitionHasItem(source) == Outgoing::None ? S_OK : PACKER_E_NOT_NOW;
     }
-    if (StandsBefore(source) && lastFrame_.Get()) {
+    if (StandsBefore(source) && LastFrame()) {
         const HRESULT hr = RepeatLastPicture(channel, source);
         return runsOn ? hr : PACKER_E_NOT_NOW;    // a film's first picture is shown behind the pause
     }
@@ -294,7 +296,7 @@ HRESULT PlaylistOutput::ShowFrame(const char16_t* channel, IUnknown* source, con
 // has gone on meanwhile.
 bool PlaylistOutput::FadeInAtEnd(IUnknown* source) {
     if (!HasPictureOf(source)) return true;
-    Z_TIME time = FrameTimeGet(lastFrame_.Get().Get());
+    Z_TIME time = FrameTimeGet(LastFrame().Get());
     time.eFFlags = (time.eFFlags | eZFF_Pause) & ~(eZFF_Live | eZFF_Last);
     while (GetRunState_I() == eRS_Paused) {
         ComPtr<IZFFrame_I> frame;
@@ -302,7 +304,7 @@ bool PlaylistOutput::FadeInAtEnd(IUnknown* source) {
         if (FAILED(hr) || !frame) return true;
         frame->FrameTimeSet(&time);
         RemoveCaptionsAndCues(frame.Get());
-        KeepPicture(lastChannel_.c_str(), source, frame);
+        KeepPicture(Last().channel.c_str(), source, frame);
         if (hr != S_OK) return true;
         PutInPause(source, frame.Get());
         CountPause(time.rtEndTime - time.rtStartTime);
@@ -317,13 +319,13 @@ void PlaylistOutput::PutInPause(IUnknown* source, IZFFrame_I* frame) {
         std::thread::id& thread;
         ~Passing() { thread = {}; }
     } passing{passesPause_ = std::this_thread::get_id()};
-    PutOut(lastChannel_.c_str(), source, frame);
+    PutOut(Last().channel.c_str(), source, frame);
 }
 
 // A feed has sent no picture yet: the one that is on air stands under its sound.
 HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
     if (!HasMark(frame->Get(), kAwaitsPictureTag)) return S_OK;
-    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    const ComPtr<IZFFrame_I> last = LastFrame();
     FrameContent sound, picture;
     if (!last || FAILED(picture.Read(last.Get())) || picture.videoBytes <= 0) return S_OK;
     if (HRESULT hr = sound.Read(frame->Get()); FAILED(hr)) return hr;
@@ -378,7 +380,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     const Z_AUD_PROPS wanted = Formats().GetAudio(eZFT_Convert);
     MixOutput output{{}, {.channels = wanted.nChannels, .sampleRate = wanted.nSamplesPerSec}};
     output.isClocked = IsClocked_I();
-    output.lastFrame = PrepareForMix(lastFrame_.Get());
+    output.lastFrame = PrepareForMix(LastFrame());
     output.madeUp = MadeUpSound();
     output.scalingQuality = picture.scalingQuality;
     // What the list around this one repeats has no sound.
@@ -416,7 +418,31 @@ HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFra
 }
 
 bool PlaylistOutput::HasPictureOf(IUnknown* source) const {
-    return lastFrame_.Get() && lastSource_ == QueryFor<IUnknown>(source).Get();
+    const ComPtr<IUnknown> identity = QueryFor<IUnknown>(source);
+    Hold hold(lastLock_);
+    return last_.frame && last_.source == identity.Get();
+}
+
+int64_t PlaylistOutput::CountStood() {
+    const int64_t stood = stood_.Count(GetState() == eZS_Running && IsClocked_I());
+    return stood < kShortestSilence ? 0 : stood;
+}
+
+// A frame goes out until its time is over, and what a film has next is there by then. Where frames are converted, the
+// last one may still be on its way. What others send comes at their pace: a frame's length after the one before.
+std::chrono::milliseconds PlaylistOutput::MissesFrameIn(IUnknown* source) {
+    const std::chrono::milliseconds patience = RunningTransition::longestStall;
+    const bool isClocked = GetState() == eZS_Running && IsClocked_I();
+    const int64_t stood = stood_.Count(isClocked);
+    const ComPtr<IZFFrame_I> last = LastFrame();
+    if (!isClocked || IsGivenFrame() || GetRunState_I() != eRS_Running || !last || !HasPictureOf(source))
+        return patience;
+    const int64_t length = FpsToFrameDuration(FrameAVPropsGet(last.Get()).vidProps.dblRate, kFallbackDuration);
+    const ComPtr<IZRelay_I> relay = QueryFor<IZRelay_I>(source);
+    const int64_t silence = relay ? relay->SilenceGet_I() : 0;    // 0: there is more than that
+    const int64_t late = std::min(IsConverting() ? stood - length : stood, silence > 0 ? silence - length : stood);
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(patience - ToDuration(late));
+    return std::max(left, std::chrono::milliseconds(0));
 }
 
 int64_t PlaylistOutput::TakeStood() {
@@ -426,14 +452,12 @@ int64_t PlaylistOutput::TakeStood() {
 }
 
 void PlaylistOutput::KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame) {
-    lastFrame_.Set(frame);
-    lastSource_ = QueryFor<IUnknown>(source).Get();
-    lastChannel_ = channel ? channel : u"";
+    Keep({frame, QueryFor<IUnknown>(source).Get(), channel ? channel : u""});
 }
 
 HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* source) {
     EndWaitForBreak();    // the source may have flushed behind this picture
-    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    const ComPtr<IZFFrame_I> last = LastFrame();
     ComPtr<IZFFrame_I> own;
     if (!last || FAILED(CloneFrame(last.Get(), own.Put(), eZFC_Reference))) return S_OK;
     Z_TIME time{};
@@ -445,14 +469,14 @@ HRESULT PlaylistOutput::RepeatLastPicture(const char16_t* channel, IUnknown* sou
 }
 
 bool PlaylistOutput::HoldLastPicture(IUnknown* source, bool waits) {
-    if (!lastFrame_.Get()) return false;
+    if (!LastFrame()) return false;
     auto isOver = [&] { return GetState() != eZS_Paused || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, [&] { return !waits || isOver(); });
     if (hold && !isOver() && transition_.IsRunning() && StandsAtEnd()) {
         EndWaitForBreak();    // as behind a flush
         FadeInAtEnd(source);
     }
-    if (hold && !isOver()) RepeatLastPicture(lastChannel_.c_str(), source);
+    if (hold && !isOver()) RepeatLastPicture(Last().channel.c_str(), source);
     return true;
 }
 
@@ -461,7 +485,7 @@ void PlaylistOutput::Repeat(IUnknown* source, const std::function<bool()>& waits
     const auto begin = std::chrono::steady_clock::now();
     auto isOver = [&] { return !waits() || !MayDeliver(source); };
     DeliveryLock::Guard hold(frameLock_, isOver);
-    const ComPtr<IZFFrame_I> last = lastFrame_.Get();
+    const ComPtr<IZFFrame_I> last = LastFrame();
     FrameContent content;
     if (!hold || !last || isOver() || FAILED(content.Read(last.Get()))) return;
     const eZInterlace field = GetState() == eZS_Paused ? eZI_DeinterlaceF1 : eZI_DeinterlaceF2;    // that it stands on
@@ -493,10 +517,13 @@ bool PlaylistOutput::IsMutedInPause(IUnknown* /*source*/) { return options_->mut
 
 void PlaylistOutput::OnHeld(IZFFrame_I* frame) {
     Z_TIME held{}, last{};
-    const ComPtr<IZFFrame_I> kept = lastFrame_.Get();
+    const ComPtr<IZFFrame_I> kept = LastFrame();
     frame->FrameTimeGet(&held);
     if (kept) kept->FrameTimeGet(&last);
-    if (held.rtStartTime != last.rtStartTime) lastFrame_.Set(ComPtr<IZFFrame_I>(frame));
+    if (held.rtStartTime == last.rtStartTime) return;
+    LastPicture shown = Last();
+    shown.frame = ComPtr<IZFFrame_I>(frame);
+    Keep(std::move(shown));
 }
 
 }    // namespace nolvaret

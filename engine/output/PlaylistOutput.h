@@ -6,7 +6,6 @@
 #include <functional>
 #include <optional>
 
-#include "foundation/AutoObj.h"
 #include "output/IZProxyImpl2.h"
 #include "output/StoodTime.h"
 #include "output/TimedStop.h"
@@ -61,9 +60,11 @@ public:
     }
     // How long the last picture has stood by now, 100 ns; 0 while frames come. To be called now and then, since a pause
     // doesn't count.
-    int64_t CountStood() { return stood_.Count(GetState() == eZS_Running && IsClocked_I()); }
-    void ForgetLastPicture() { lastFrame_.Release(); }    // nothing is on air: what comes next mustn't begin with it
-    bool HasPictureOf(IUnknown* source) const;            // the last one that was on air
+    int64_t CountStood();
+    // How soon the next frame of what is on air is missing. 0: it is, and the last picture is to be repeated.
+    std::chrono::milliseconds MissesFrameIn(IUnknown* source);
+    void ForgetLastPicture() { Keep({}); }        // nothing is on air: what comes next mustn't begin with it
+    bool HasPictureOf(IUnknown* source) const;    // the last one that was on air
 
 protected:
     PlaylistOutput();
@@ -134,14 +135,31 @@ private:
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);
     HRESULT EndOutgoing(IUnknown* source);
     HRESULT PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
+    // That a transition or a pause may go on with.
+    struct LastPicture {
+        ComPtr<IZFFrame_I> frame;
+        const void* source = nullptr;    // its identity, only to compare
+        std::u16string channel;          // what it shows
+    };
+    LastPicture Last() const {
+        Hold hold(lastLock_);
+        return last_;
+    }
+    ComPtr<IZFFrame_I> LastFrame() const {
+        Hold hold(lastLock_);
+        return last_.frame;
+    }
+    void Keep(LastPicture picture) {    // the one before goes with the lock free
+        Hold hold(lastLock_);
+        std::swap(last_, picture);
+    }
     void KeepPicture(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& frame);
     HRESULT RepeatLastPicture(const char16_t* channel, IUnknown* source);
     void Repeat(IUnknown* source, const std::function<bool()>& waits, std::optional<std::chrono::milliseconds> bridges);
 
     std::unique_ptr<Options> options_;
-    CAutoObj<IZFFrame_I> lastFrame_;                  // that a transition or a pause may go on with
-    std::atomic<const void*> lastSource_{nullptr};    // its identity, only to compare
-    std::u16string lastChannel_;                      // what it shows; under the frame lock
+    mutable Lock lastLock_;
+    LastPicture last_ GUARDED_BY(lastLock_);
     StoodTime stood_;
     TimedStop timedStop_;
     std::atomic<uint64_t> pictures_{0};

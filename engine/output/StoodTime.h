@@ -16,17 +16,16 @@ public:
         stood_ = 0;
         last_ = Clock::now();
     }
-    // The time since the last call counts, or not: the list pauses. Returns all that counts, once that is a silence.
+    // The time since the last call counts, or not: the list pauses. Returns all that counts.
     int64_t Count(bool counts) {
         Hold hold(lock_);
         const Clock::time_point now = Clock::now(), last = std::exchange(last_, now);
         if (counts) stood_ += std::chrono::nanoseconds(now - last).count() / 100;
-        return stood_ < kShortest ? 0 : stood_;
+        return stood_;
     }
 
 private:
     using Clock = std::chrono::steady_clock;
-    static constexpr int64_t kShortest = 200 * kMillisecond;    // the buffer makes up for less
 
     Lock lock_;
     Clock::time_point last_ GUARDED_BY(lock_) = Clock::now();

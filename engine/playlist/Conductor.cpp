@@ -1,5 +1,6 @@
 #include "playlist/Conductor.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
@@ -145,10 +146,30 @@ std::shared_ptr<Conductor::Entry> Conductor::Shared::TakeNext(HRESULT answer) {
 // One look after the other, however long each takes: they compare what they find.
 void Conductor::Watch() {
     if (watches_.exchange(true)) return;
-    CallToTheEnd([this] {    // or nobody would look any more
-        list_.Later(kInterval, [this] { LookAndWatch(); });
+    WatchFrames(std::chrono::steady_clock::now() + kInterval);
+}
+
+// Until the next look. A frame that is missing at its time can't wait for that.
+void Conductor::WatchFrames(std::chrono::steady_clock::time_point look) {
+    CallToTheEnd([&] {    // or nobody would look any more
+        using std::chrono::milliseconds;
+        const milliseconds rest = std::chrono::ceil<milliseconds>(look - std::chrono::steady_clock::now());
+        const ItemList::Item playing = list_.GetPlayingItem();
+        const milliseconds left = playing ? list_.owner.Output().MissesFrameIn(playing->InnerObject().Get()) : rest;
+        if (playing && left <= milliseconds(0) && MayBridge(playing)) Bridge(playing, true);
+        if (rest <= milliseconds(0))
+            list_.Later({}, [this] { LookAndWatch(); });
+        else
+            list_.Later(left > milliseconds(0) ? std::min(left, rest) : rest, [this, look] { WatchFrames(look); });
         return S_OK;
     });
+}
+
+// No step is under way that brings the next frame.
+bool Conductor::MayBridge(const ItemList::Item& playing) {
+    if (playing->IsCommand() || !list_.IsPlaying() || list_.WaitsForItsTurn() || IsMovingInside(playing)) return false;
+    Hold hold(shared_->lock);
+    return !shared_->runs;
 }
 
 void Conductor::LookAndWatch() {
@@ -261,11 +282,14 @@ bool Conductor::IsQuiet(const ItemList::Item& shown) {
 // The last picture goes out again until it does, unless the output repeats it by itself. A feed that is sent more
 // slowly than it plays has such a gap behind each picture.
 void Conductor::BridgeSilence(const ItemList::Item& playing) {
+    if (const bool isSilent = IsSilent(); isSilent || Outlook::AwaitsPacket(playing)) Bridge(playing, isSilent);
+}
+
+void Conductor::Bridge(const ItemList::Item& playing, bool isSilent) {
     if (list_.owner.Output().GetInternalReceiver() > 0) return;    // the list around this one knows what was shown last
     if (GetNodeAttribute(list_.owner.Tree().GetStatisticsNode(), "active_frc", 0) == OutputFeeder::Steady) return;
-    if (!IsSilent() && !Outlook::AwaitsPacket(playing)) return;
     if (!QueryFor<IZContainer_I>(list_.owner.Identity())->IsClocked_I() || bridges_.exchange(true)) return;
-    list_.Later({}, [this, playing, isSilent = IsSilent()]() mutable {
+    list_.Later({}, [this, playing, isSilent]() mutable {
         const ComPtr<IUnknown> source = playing->InnerObject();
         while (std::exchange(isSilent, false) || AwaitGap(playing))
             list_.owner.Output().BridgeWhile(

@@ -4,6 +4,7 @@
 #include <nolvaret/Results.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -69,6 +70,8 @@ private:
     std::shared_ptr<Entry> Put(Fact fact, IUnknown* source, Step step);
     void Run();
     HRESULT Take(const Entry& entry);
+    void WatchFrames(std::chrono::steady_clock::time_point look);
+    bool MayBridge(const ComPtr<CCoZItem>& playing);
     void LookAndWatch();
     void Look();
     bool ShowsBackground();
@@ -80,6 +83,7 @@ private:
     Lull LastLull() const;
     bool IsQuiet(const ComPtr<CCoZItem>& shown);
     void BridgeSilence(const ComPtr<CCoZItem>& playing);
+    void Bridge(const ComPtr<CCoZItem>& playing, bool isSilent);
     bool AwaitGap(const ComPtr<CCoZItem>& playing);
     void StartBreaksInSilence(const ComPtr<CCoZItem>& playing);
     void LeaveLostSource(const ComPtr<CCoZItem>& playing, const Lull& lull);

@@ -369,6 +369,40 @@ TEST(OtherProgram, NothingIsSharedThroughAFolderThatOthersCanEnter) {
     chmod(folder.c_str(), 0700);
 }
 
+// The last picture is repeated when the next one is due. A busy machine may be late itself, but not each time.
+TEST(OtherProgram, LeavesNoHoleWhenItHangs) {
+    const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(kLongestStall);
+    using Clock = std::chrono::steady_clock;
+    for (const char* format : {"", "HD1080_25p"}) {
+        OtherProgram cam;
+        PropertyTree options;
+        Find(options, "cam");
+        std::atomic<std::chrono::nanoseconds> longest{};
+        TestList list;
+        list.Set("rate_control", "1");
+        list.Set("active_frc", *format ? "1" : "0");
+        Z_VID_PROPS video{};
+        if (*format) video.eVideoFormat = eZVF_HD1080_25p;
+        list.playlist.As<IZFormat>()->FormatVideoSet(eZFT_Convert, *format ? &video : nullptr);
+        list.Watch([&, last = Clock::now()](IZFrame*) mutable {
+            const Clock::time_point now = Clock::now();
+            longest = std::max(longest.load(), now - std::exchange(last, now));
+        });
+        list.Add("nolvaret://cam");
+        ASSERT_EQ(list.Start(), S_OK);
+        const auto awaitFrames = [&](int count) { list.record.WaitForFrames(list.record.Frames().size() + count); };
+        WaitUntil([&] {
+            awaitFrames(10);
+            longest = std::chrono::nanoseconds(0);
+            kill(cam.process.Id(), SIGSTOP);
+            awaitFrames(15);
+            kill(cam.process.Id(), SIGCONT);
+            return longest.load() < std::chrono::milliseconds(150);
+        });
+    }
+    RunningTransition::longestStall = patient;
+}
+
 // The system tells the peer of a socket who has called connect or listen. Here a child of that user does, which keeps
 // our right to enter the folder. False when it can't become that user.
 template <class Call>
