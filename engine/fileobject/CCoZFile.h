@@ -13,6 +13,7 @@
 
 #include "exchange/Relay.h"
 #include "fileobject/ComingTargets.h"
+#include "fileobject/FileCreation.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/HandOver.h"
@@ -53,10 +54,6 @@ public:
     // readers. No mode: the object stands alone, with a preview, an output format and a delay engine of its own.
     explicit CCoZFile(std::optional<int32_t> mode);
     ~CCoZFile();
-
-    // For so long what plays waits for a target that a client is just opening: a healthy disk needs less. Of this
-    // process. Tests allow for a slow machine.
-    static inline std::atomic<std::chrono::milliseconds> usualOpening{std::chrono::milliseconds(400)};
 
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
@@ -405,8 +402,5 @@ private:
     LazyPart<WatchDog> watchDog_;
     LazyPart<FileWatch> fileWatch_;
 };
-
-// The object that plays the item of a list. `mode` as above.
-HRESULT CreateZFileInstance(IZObject** object, int32_t mode = 0);
 
 }    // namespace nolvaret

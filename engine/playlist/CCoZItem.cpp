@@ -6,8 +6,8 @@
 #include <cmath>
 #include <utility>
 
-#include "fileobject/CCoZFile.h"
 #include "fileobject/ChangeType.h"
+#include "fileobject/FileCreation.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
 #include "fileobject/ObjectCommands.h"
@@ -89,7 +89,7 @@ HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>&
         *result = start();
         if (isFirst) record->opening.End(*result);
     });
-    if (opening.wait_until(since + CCoZFile::usualOpening.load()) == std::future_status::ready) return *result;
+    if (opening.wait_until(since + usualOpening.load()) == std::future_status::ready) return *result;
     QueueWork([item, opening] {
         opening.wait();
         item->BreakChanged();    // its length is known only now

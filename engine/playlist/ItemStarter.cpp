@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "exchange/Relay.h"
-#include "fileobject/CCoZFile.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"

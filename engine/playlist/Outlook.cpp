@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "exchange/Relay.h"
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
@@ -97,7 +97,7 @@ Awaited Outlook::About(const Item& item) const {
             .isFilling = IsFilling(item),
             .begins = isRemote && NestedList::SourceOf(item)->Supply() == FilmSupply::Begins,
             .silence = silence,
-            .usual = CCoZFile::usualOpening.load(),
+            .usual = usualOpening.load(),
             .tries = item->Record()->opening.Get()};
 }
 

@@ -66,8 +66,8 @@ struct ExchangedFilm {
 
 // What a step waits for one, as outside of tests.
 struct HealthyDisk {
-    ~HealthyDisk() { CCoZFile::usualOpening = before; }
-    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(400));
+    ~HealthyDisk() { usualOpening = before; }
+    const std::chrono::milliseconds before = usualOpening.exchange(std::chrono::milliseconds(400));
 };
 
 }    // namespace

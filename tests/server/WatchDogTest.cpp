@@ -5,6 +5,7 @@
 #include <set>
 #include <thread>
 
+#include "fileobject/CCoZFile.h"
 #include "fileobject/ReopenPlaces.h"
 #include "formats/VideoFormats.h"
 #include "tests/decoder/StreamServer.h"
