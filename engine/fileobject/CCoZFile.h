@@ -88,11 +88,9 @@ public:
     bool HasLostSender_I() override;
 
     // ---- IZOwnFilm_I ----
-    HRESULT FilmPosGet_I(double* position) override;
+    FilmState FilmState_I() override;
     std::string FilmName_I() override { return programme_.FilmName(); }
     std::string NextName_I() override { return programme_.NextName(); }
-    int64_t FilmShift_I() override { return filmShift_; }
-    HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t isCalledOff) override;
@@ -101,18 +99,13 @@ public:
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
     HRESULT NewsFirst_I(double position) override;
-    HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     void NextPrepare_I(const std::function<bool()>& isWanted) override;
-    HRESULT FilmEndsAgain_I() override { return stretch_.Get().endsAgain ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
-    bool FilmIsTold_I() override;
-    bool FilmIsChanging_I() override { return coming_.Any(); }
-    FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -239,6 +232,8 @@ private:
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     ePlayPhase Phase();
+    FilmSupply Supply();
+    bool HasToldStart();
     bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
     // It does so for the item's own film only: what interrupts that counts its time here.
@@ -378,7 +373,7 @@ private:
     std::atomic<Fade> fade_{Fade::None};
     std::atomic<bool> hasSuccessor_{false};    // in its item, and only fades out here
     std::atomic<double> leftAt_{-1};           // where that began, in a nested list
-    std::atomic<int64_t> filmShift_{0};        // see FilmShift_I
+    std::atomic<int64_t> filmShift_{0};        // see FilmState
     std::atomic<uint64_t> departures_{0};      // of the list, which has gone on without this film
     std::atomic<bool> awaitsTurn_{false};      // since it was over then
 

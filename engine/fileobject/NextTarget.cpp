@@ -33,16 +33,6 @@ std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>&
 
 }    // namespace
 
-HRESULT CCoZFile::FilmPosGet_I(double* position) {
-    const std::optional<WaitingTarget> own = programme_.Own();
-    if (own && position) *position = std::max(own->interruptedAt->position, GetNodeAttribute(own->file, "in", 0.0));
-    return own ? S_OK : S_FALSE;
-}
-
-HRESULT CCoZFile::FilmIsAwaited_I() {
-    return stretch_.Get().IsShown() && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
-}
-
 // In a turn. What waits behind the present target already stays open. `isQueued`: it begins at its start, unless a
 // client has queued another one since.
 void CCoZFile::PutBehind(WaitingTarget present, bool isQueued) {

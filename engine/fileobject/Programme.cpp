@@ -76,6 +76,17 @@ bool Programme::IsInterrupted() const {
     return !waiting_.empty() && !IsQueued(waiting_.front());
 }
 
+Programme::FilmPlace Programme::FindFilm() const {
+    Hold hold(lock_);
+    FilmPlace place{.interrupted = std::ranges::find_if(waiting_, IsQueued) - waiting_.begin(),
+                    .hasNext = !waiting_.empty()};
+    if (place.interrupted == 0) return place;
+    const WaitingTarget& film = waiting_[static_cast<size_t>(place.interrupted) - 1];
+    place.position = film.interruptedAt->position;
+    place.options = film.file;
+    return place;
+}
+
 bool Programme::HasNext() const {
     Hold hold(lock_);
     return !waiting_.empty();

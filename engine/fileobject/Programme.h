@@ -85,6 +85,13 @@ public:
     std::optional<WaitingTarget> Next() const;    // plays when the present one has ended
     std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it
     bool IsInterrupted() const;                   // the same as a question, for each frame
+    struct FilmPlace {
+        ptrdiff_t interrupted = 0;         // targets that wait so, with the film; 0: it plays
+        double position = -1;              // of the film then, as it stands in its Place
+        XMLParse::XMLNodePtr options{};    // and its node "file"
+        bool hasNext = false;              // what plays isn't the last one
+    };
+    FilmPlace FindFilm() const;    // and that in short
     bool HasNext() const;
     bool IsNext(const std::optional<WaitingTarget>& target) const;    // none: nothing waits
     std::vector<WaitingTarget> Interrupted() const;                   // the last one first, the object's own film last

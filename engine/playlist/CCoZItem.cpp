@@ -123,7 +123,7 @@ CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner &
     container_.Set(container);
     BindInner();
     InitAttributes();
-    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) filmShift_ = film->FilmShift_I();
+    filmShift_ = Film().shift;
     UpdateRange(PlayRange::Scope::WithPosition);
 }
 
@@ -321,45 +321,24 @@ ePlayPhase CCoZItem::Phase() const {
     return phase;
 }
 
-bool CCoZItem::IsInterrupted() const {
+FilmState CCoZItem::Film() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(nullptr) == S_OK;
-}
-
-bool CCoZItem::AwaitsFilm() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsAwaited_I() == S_OK;
+    return film ? film->FilmState_I() : FilmState();
 }
 
 std::optional<double> CCoZItem::InterruptedAt() {
-    double position = 0;
-    const auto film = IsPlaylistItem() ? nullptr : inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
+    const FilmState film = IsPlaylistItem() ? FilmState() : Film();
+    return film.isInterrupted ? std::optional(film.position) : std::nullopt;
 }
 
 bool CCoZItem::HasWaitingTarget() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmHasNext_I() == S_OK;
-}
-
-bool CCoZItem::GetsTarget() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsChanging_I();
-}
-
-bool CCoZItem::HasToldStart() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsTold_I();
+    const NestedList nested(inner_.Get().As<IZContainerItem_I>());
+    return nested ? nested->play.HasMoreBehindEnd() : Film().hasNext;
 }
 
 std::map<std::string, HRESULT> CCoZItem::Lacks() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film ? film->FilmLacks_I() : std::map<std::string, HRESULT>();
-}
-
-FilmSupply CCoZItem::Supply() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film ? film->FilmSupply_I() : FilmSupply::Comes;
 }
 
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
@@ -390,11 +369,6 @@ void CCoZItem::PrepareWaitingTarget(const std::function<bool()>& isWanted) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NextPrepare_I(isWanted);
 }
 
-bool CCoZItem::EndsAgain() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmEndsAgain_I() == S_OK;
-}
-
 void CCoZItem::MarkLeft(bool isOver) {
     Breaks().MarkLeft();
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft(isOver);
@@ -410,10 +384,12 @@ void CCoZItem::EndNews() {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NewsEnd_I();
 }
 
-bool CCoZItem::HasNewsFirst() const {
-    double position = 0;
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(&position) == S_OK && ToRefTime(position) <= range_.Get().in;
+bool CCoZItem::HasNewsFirst(const FilmState& film) const {
+    if (!film.isInterrupted) return false;
+    double position = film.position;
+    const auto list = inner_.Get().As<IZPlaylist>();
+    if (list && list->PlaylistPosGet(nullptr, nullptr, nullptr, &position) != S_OK) return false;
+    return ToRefTime(position) <= range_.Get().in;
 }
 
 void CCoZItem::TurnNews(const ListRate& listRate) {
@@ -428,7 +404,10 @@ void CCoZItem::GoBehindNews(int64_t time, bool isOver) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmGoBack_I(ToSeconds(time) + kMargin);
 }
 
-bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
+bool CCoZItem::PlaysNews() {
+    const FilmState film = Film();
+    return film.isInterrupted && !IsPlaylistItem() && (!HasNewsFirst(film) || ItemPackerReceiverGet());
+}
 
 bool CCoZItem::HasBegunNews() {
     const ComPtr<IZFile> file = InterruptedAt() ? PositionedFile() : nullptr;
@@ -444,7 +423,7 @@ void CCoZItem::BeginNewsAgain() {
 
 void CCoZItem::CallOffNews() {
     EndNews();
-    if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);
+    if (IsPlaylistItem() && HasNewsFirst(Film())) SeekInner(ToSeconds(range_.Get().in), true);
     if (const auto film = inner_.Get().As<IZOwnFilm_I>(); film && film->FilmResume_I(true) == S_OK)
         Record()->cue.MarkMoved();
 }
@@ -654,7 +633,7 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 void CCoZItem::FollowShift() {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     if (!film) return;
-    const int64_t shift = film->FilmShift_I();
+    const int64_t shift = film->FilmState_I().shift;
     const bool hasPlace = Breaks().FollowShift(shift);
     if (!IsPlaylistItem()) {    // its range has moved too
         if (filmShift_.exchange(shift) != shift) QueueWork([item = ComPtr<CCoZItem>(this)] { item->BreakChanged(); });
@@ -738,8 +717,8 @@ int64_t CCoZItem::PlayPosition() const {
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
-    const bool isNewsTime = isNews.value_or(IsInterrupted());
-    bool stands = isNewsTime || (IsPlaylistItem() && IsInterrupted());    // inside by a break at its time of day, too
+    const bool isInterrupted = IsInterrupted(), isNewsTime = isNews.value_or(isInterrupted);
+    bool stands = isNewsTime || (IsPlaylistItem() && isInterrupted);    // inside by a break at its time of day, too
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
         const int64_t inBreak = playing->ItemTimeWithBreaks(position, store, isNews) - playing->ListOffset();
         return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
@@ -858,7 +837,7 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
 
 // Unlike a client's position this doesn't call off news that it has been given since, nor those still being opened.
 void CCoZItem::ReturnTo(double position) {
-    if (HasNewsFirst() && !IsPlaylistItem()) return;
+    if (!IsPlaylistItem() && HasNewsFirst(Film())) return;
     Record()->cue.MarkSeeked();
     SeekInner(position, true);
 }
@@ -906,7 +885,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         return range.in + Breaks().MapPlayPosToBreak(playsUntil - ToRefTime(kMargin), false).inItem;
     };
     const bool isThere = Record()->cue.ToStart([&] {
-        if (IsPlaylistItem() && HasNewsFirst()) return;    // a position would end them
+        if (IsPlaylistItem() && HasNewsFirst(Film())) return;    // a position would end them
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         if (Record()->cue.IsInUse()) return;    // a handler of that stop has sent it elsewhere
@@ -959,10 +938,10 @@ bool CCoZItem::IsBehindRange() {
 bool CCoZItem::HasFadedOut() {
     const ItemCue& cue = Record()->cue;
     if (!cue.HasLeft() || cue.IsSent() || HasWaitingTarget()) return false;    // that follows when it ends on air
+    if (IsInterrupted()) return false;
     if (const NestedList nested(this); nested)
-        return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed() && !IsInterrupted();
-    const bool isFilm = !IsInterrupted() && !NeedsItemTime() && !PlaysOtherObject();
-    return IsBehindRange() || (isFilm && Phase() == ePP_Ended);
+        return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed();
+    return IsBehindRange() || (!NeedsItemTime() && !PlaysOtherObject() && Phase() == ePP_Ended);
 }
 
 bool CCoZItem::IsCutShort() {

@@ -118,22 +118,18 @@ public:
     bool PlaysOtherObject();    // by its name
     // What others send may stay away. Then the item's range goes on while the last picture stands.
     bool IsTimedOnAir() { return NeedsItemTime() || (PlaysOtherObject() && !IsInterrupted()); }
-    // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
-    // stay the film's; to a client IZFile speaks of what plays.
-    bool IsInterrupted() const;
-    bool AwaitsFilm() const;                           // which was interrupted until now, and isn't open yet
+    // Another target may play in place of its film, or of one in its list. The range, the breaks and the place in the
+    // list stay the film's; to a client IZFile speaks of what plays.
+    FilmState Film() const;
+    bool IsInterrupted() const { return Film().isInterrupted; }
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
-    FilmSupply Supply() const;
-    bool HasWaitingTarget() const;    // in its object, behind what plays: interrupted or queued
+    bool HasWaitingTarget() const;    // in its object, behind what plays: interrupted or queued. Also in a nested list
     // With that target: one that was queued since the end, or behind a lost feed any. Without one it may repeat.
     bool GoesOnBehindItsEnd(bool isLost = false);
     void FilmBegins(bool isAnew);                                        // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);             // before a position ends what interrupts it
     void PrepareWaitingTarget(const std::function<bool()>& isWanted);    // before GoesOnBehindItsEnd
-    bool GetsTarget() const;                                             // see FilmIsChanging_I
-    bool HasToldStart() const;                                           // see FilmIsTold_I
-    bool EndsAgain() const;                                              // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);
     void ReturnToEnd();       // the list has come back to it since: see FilmReturns_I
@@ -269,8 +265,8 @@ public:
 
 private:
     void FinalRelease() override;
-    bool HasNewsFirst() const;    // they are to come before its first picture
-    bool PlaysNews();             // to which a client's position belongs; before its turn it is one in the film
+    bool HasNewsFirst(const FilmState& film) const;    // they are to come before its first picture
+    bool PlaysNews();    // to which a client's position belongs; before its turn it is one in the film
     bool ExchangeInner(ComPtr<IUnknown>* object);
     // A nested list that has left plays into this one no more.
     HRESULT CloseInner(bool full, bool hasLeft, bool pluginsLeave);
