@@ -13,6 +13,7 @@
 
 #include "exchange/Relay.h"
 #include "fileobject/ComingTargets.h"
+#include "fileobject/Departure.h"
 #include "fileobject/FileCreation.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
@@ -286,7 +287,8 @@ private:
     bool IsRelay();
     void GoOnBehindDuration(Z_TIME* time);
     bool WaitsForFade();
-    HRESULT GoBackTo(double position);    // behind a fade
+    bool HasFadedOut() { return departure_.Get().target == programme_.Present().number; }    // the present target
+    HRESULT GoBackTo(double position);                                                       // behind a fade
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
@@ -367,15 +369,8 @@ private:
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
     PresentStretch stretch_;    // another one begins before what is shown moves elsewhere
-    // Whether the receiver has left us, and mixes what comes until it disconnects; and whether we go on behind our
-    // range.
-    enum class Fade { None, InRange, BehindRange };
-    std::atomic<Fade> fade_{Fade::None};
-    std::atomic<bool> hasSuccessor_{false};    // in its item, and only fades out here
-    std::atomic<double> leftAt_{-1};           // where that began, in a nested list
-    std::atomic<int64_t> filmShift_{0};        // see FilmState
-    std::atomic<uint64_t> departures_{0};      // of the list, which has gone on without this film
-    std::atomic<bool> awaitsTurn_{false};      // since it was over then
+    LastDeparture departure_;
+    std::atomic<int64_t> filmShift_{0};    // see FilmState
 
     ZClock durationAge_;    // since a file was asked whether it grows, and for its length
 

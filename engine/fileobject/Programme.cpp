@@ -35,11 +35,6 @@ void Programme::SetWhole(bool isWhole) {
     present_.isWhole = isWhole;
 }
 
-void Programme::FadesOut() {
-    Hold hold(lock_);
-    present_.fadesOut = true;
-}
-
 void Programme::ShowStub(std::shared_ptr<StubPicture> stub) {
     Hold hold(lock_);
     present_.stub.swap(stub);
@@ -171,11 +166,7 @@ void Programme::LastIsOut(uint64_t stretch) {
 
 void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
-    present_ = {.path = target.path,
-                .given = target.given,
-                .number = present_.number + 1,
-                .fadesOut = target.takesOver && present_.fadesOut,
-                .stub = target.stub};
+    present_ = {.path = target.path, .given = target.given, .number = present_.number + 1, .stub = target.stub};
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
     std::erase_if(lost_, Has(target));
 }

@@ -24,7 +24,6 @@ struct PlayedTarget {
     std::string path{};                     // whole; empty: none was set yet
     std::string given{};                    // as its client has named it
     uint64_t number = 0;                    // tells it from all others, also of the same path
-    bool fadesOut = false;                  // its receiver has left it so, and may send it back
     bool isWhole = false;                   // nobody writes its file any more
     std::shared_ptr<StubPicture> stub{};    // shows in place of its own pictures; null: not asked for yet
     std::string Name() const;               // for clients: as given, while that still leads there
@@ -77,7 +76,6 @@ class Programme {
 public:
     PlayedTarget Present() const;
     void SetWhole(bool isWhole);
-    void FadesOut();
     void ShowStub(std::shared_ptr<StubPicture> stub);
     std::string FilmName() const;    // of the object's own film
     std::string NextName() const;    // of what plays behind the present target, or that one's if nothing does

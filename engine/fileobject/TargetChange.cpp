@@ -75,7 +75,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // What opens slowly makes room for what another client sends. News come all the same, unless that is another film.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    change.departures = departures_;    // another one may follow before the change before this is done
+    change.departure = departure_.Number();    // another one may follow before the change before this is done
     HRESULT hr = TryChange(change);
     while (hr == E_ABORT && change.IsNews() && change.room == ComingTargets::Room::ForNews) {
         AwaitWhile([&] { return coming_.Any(); });
@@ -116,8 +116,8 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (!IsWanted(change)) return E_ABORT;
     ChangeType& type = change.type;
-    const uint64_t before = std::exchange(change.departures, departures_);
-    if (type == ChangeType::Break && before != change.departures)
+    const uint64_t before = std::exchange(change.departure, departure_.Number());
+    if (type == ChangeType::Break && before != change.departure)
         return E_ABORT;    // all others are for the next one too
     const bool plays = change.plays = IsPlaying();
     change.isOnAir = IsOnAir();
@@ -242,7 +242,7 @@ public:
     }
     // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
     void AwaitFade() {
-        Wait(kLongestWait, [this] { return file_.fade_ == Fade::None || PresentStands(); });
+        Wait(kLongestWait, [this] { return file_.departure_.Get().fade == Departure::None || PresentStands(); });
     }
     // The incoming reader is sent to a picture that is still to come, and the present one ends before that.
     void AwaitPlace() {
@@ -255,7 +255,7 @@ private:
     double Wait(double longest, const std::function<bool()>& isOver) {
         const auto begin = Clock::now();
         auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
-        auto goesOn = [this] { return file_.IsPlaying() && file_.departures_ == change_.departures; };
+        auto goesOn = [this] { return file_.IsPlaying() && file_.departure_.Number() == change_.departure; };
         while (goesOn() && !isOver() && waited() < longest) SleepMillisecond();
         return waited();
     }
@@ -275,7 +275,8 @@ private:
         if (!file_.IsPlaying() || !file_.IsOnAir() || file_.StandsInPause()) return true;
         auto hasEnded = [this] { return file_.stretch_.Get().HasEnded(); };
         if (hasEnded()) Wait(kLeastLead, [&] { return !hasEnded(); });    // another pass may begin
-        return file_.stretch_.Get().reached >= ShownStretch::LastStands || file_.departures_ != change_.departures;
+        return file_.stretch_.Get().reached >= ShownStretch::LastStands ||
+               file_.departure_.Number() != change_.departure;
     }
 
     // False: the present one has come elsewhere, or to that place before the other was ready. `isLate`: it is always
@@ -375,7 +376,7 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
-    const bool hasLeft = departures_ != change.departures;
+    const bool hasLeft = departure_.Number() != change.departure;
     const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
     if (isPresent)
         KeepChanges(change.before, PresentOptions(), change.target.file,
@@ -435,11 +436,10 @@ HRESULT CCoZFile::QueueOpen(Change& change) {
 HRESULT CCoZFile::InterruptPresent(Change& change) {
     const WaitingTarget present = PresentTarget(change.target.settings);
     const bool isOver = HaveNewsEnded(*present.interruptedAt);
-    {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
-        Hold hold(playLock_);
-        if (departures_ != change.departures) return E_ABORT;
+    auto goOn = [this] {    // either its list goes on without this film, or the film isn't over any more
         if (stretch_.Get().HasEnded()) stretch_.Begin();
-    }
+    };
+    if (!departure_.Before(change.departure, goOn)) return E_ABORT;
     const double position = BeginningOf(change.target.file);
     if (isOver) {
         change.ended = TargetName();
@@ -476,7 +476,7 @@ HRESULT CCoZFile::ReplaceReader(double position, const WaitingTarget& target) {
 // What would come back behind other news only to end. What fades out may be sent back, and a loop begins again.
 bool CCoZFile::HaveNewsEnded(const WaitingTarget::Place& place) {
     const std::optional<WaitingTarget> next = programme_.Next();
-    if (!next || !next->interruptedAt || programme_.Present().fadesOut) return false;
+    if (!next || !next->interruptedAt || HasFadedOut()) return false;
     if (Repeats() && next->settings->GetAttribute("loop", nullptr)) return false;
     return place.shown.IsShown() || NewsAreOver_I(0);
 }
