@@ -20,6 +20,7 @@
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
+#include "readers/ServerLaunch.h"
 
 namespace nolvaret {
 
@@ -108,6 +109,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
 
 // What wasn't called for by a client gives way to the turn of this object, which may also have begun without it.
 bool CCoZFile::IsWanted(const Change& change) {
+    if (change.waiting) return IsPlaying() && readers_.Other() == change.waiting;
     return !change.IsOnlyOffAir() || (IsOffAir() && (change.IsSameFilm() || programme_.FindLost(change.target)));
 }
 
@@ -115,6 +117,7 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (!IsWanted(change)) return E_ABORT;
+    if (change.waiting) return BeginRenewal(change);
     ChangeType& type = change.type;
     const uint64_t before = std::exchange(change.departure, departure_.Number());
     if (type == ChangeType::Break && before != change.departure)
@@ -155,6 +158,21 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     } else if (!again) {
         SetTarget(change);
     }
+    return S_OK;
+}
+
+// In a turn.
+HRESULT CCoZFile::BeginRenewal(Change& change) {
+    change.isBeside = true;
+    if (const std::optional<WaitingTarget> next = programme_.Next())
+        change.target = *next;
+    else    // the present one's next pass
+        change.target = {
+            .path = TargetPath(), .file = Tree().GetPropsNode("file"), .settings = XMLParse::CreateNode("file")};
+    if (!change.target.interruptedAt) return S_OK;
+    if (change.target.interruptedAt->shown.IsShown()) return E_ABORT;    // it only ends
+    change.position = change.target.interruptedAt->position;
+    if (change.position >= 0) ReadNextPosition(change.waiting.Get(), &change.position);
     return S_OK;
 }
 
@@ -210,14 +228,19 @@ void CCoZFile::SetTarget(Change& change) {
 }
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
-    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .files = change.files};
-    ReadStubOf(change.target);
+    const FileReaders::How how{.present = Present::IsReplaced,
+                               .position = change.position,
+                               .least = change.waiting ? eZS_Paused : eZS_Error,
+                               .isAhead = static_cast<bool>(change.waiting),
+                               .files = change.files};
+    if (!change.waiting) ReadStubOf(change.target);
     const FileReaders::Target target{change.target.path, change.target.file};
     if (change.cause != Change::Cause::Option) coming_.Opens(change.type == ChangeType::Break);
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     if (SUCCEEDED(hr) && change.IsSameFilm()) {
         const ComPtr<IZPacker_I> fresh = readers_.Incoming();
-        change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
+        const ComPtr<IZPacker_I> old = change.waiting ? change.waiting : readers_.Current();
+        change.moved = HowFarMoved(old.Get(), fresh.Get(), change.target.file, change.position);
         if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
     }
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
@@ -327,7 +350,7 @@ private:
 // False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
+    if (change.IsOnlyOffAir()) return AwaitPictureOffAir(change);
     if (!reader || IsInside() || !IsOnAir()) return true;
     Succession succession(*this, change, reader);
     if (!succession.AwaitPicture()) return false;
@@ -339,12 +362,12 @@ bool CCoZFile::AwaitPicture(Change& change) {
 }
 
 // Of the incoming reader. What waits until then may be wanted at any time, and another target at once.
-bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
+bool CCoZFile::AwaitPictureOffAir(const Change& change) {
     const ComPtr<IZPacker_I> reader = readers_.Incoming();
     const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
-    auto goOn = [&] { return isWanted() && !coming_.MakesRoom() && Clock::now() < latest; };
+    auto goOn = [&] { return IsWanted(change) && !coming_.MakesRoom() && Clock::now() < latest; };
     while (reader && !FileReaders::HasPicture(reader.Get()) && goOn()) SleepMillisecond();
-    return reader && isWanted() && FileReaders::HasPicture(reader.Get());
+    return reader && IsWanted(change) && FileReaders::HasPicture(reader.Get());
 }
 
 // The middle of the one behind what the present reader has shown.
@@ -374,6 +397,7 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
 
 // In a turn.
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened) {
+    if (change.waiting) return RenewWaiting(change);
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
     const bool hasLeft = departure_.Number() != change.departure;
@@ -433,6 +457,18 @@ HRESULT CCoZFile::QueueOpen(Change& change) {
     return S_OK;
 }
 
+HRESULT CCoZFile::RenewWaiting(const Change& change) {
+    const WaitingTarget& target = change.target;
+    if (target.interruptedAt) {
+        if (change.moved != 0) programme_.SetPlace(target, target.interruptedAt->position + change.moved);
+        programme_.MarkRenewed(target);
+        if (const auto own = programme_.Own(); own && own->file == target.file) filmShift_ += ToRefTime(change.moved);
+    }
+    CloseOtherLater();
+    readers_.PutIncoming();
+    return S_OK;
+}
+
 HRESULT CCoZFile::InterruptPresent(Change& change) {
     const WaitingTarget present = PresentTarget(change.target.settings);
     const bool isOver = HaveNewsEnded(*present.interruptedAt);
@@ -444,7 +480,7 @@ HRESULT CCoZFile::InterruptPresent(Change& change) {
     if (isOver) {
         change.ended = TargetName();
         programme_.ReplaceEnded(present);
-        return ReplaceReader(position, change.target);
+        return ReplaceReader(position, readers_.Incoming(), &change.target);
     }
     readers_.NameCurrent(present.file);
     PutBehind(present, StandsInFor(change.target));
@@ -462,13 +498,14 @@ HRESULT CCoZFile::ReplacePresent(Change& change) {
     if (change.type == ChangeType::Normal) programme_.Clear();
     if (!programme_.HasNext()) CloseOtherLater();
     const double place = AlignIncoming(change);
-    return ReplaceReader(change.type == ChangeType::Replace ? place : BeginningOf(change.target.file), change.target);
+    const double position = change.type == ChangeType::Replace ? place : BeginningOf(change.target.file);
+    return ReplaceReader(position, readers_.Incoming(), &change.target);
 }
 
-// By the incoming one.
-HRESULT CCoZFile::ReplaceReader(double position, const WaitingTarget& target) {
+// Of the present target, or by another target's.
+HRESULT CCoZFile::ReplaceReader(double position, const ComPtr<IZPacker_I>& by, const WaitingTarget* target) {
     const ComPtr<IZPacker_I> old = readers_.Current();
-    const HRESULT hr = ChangeReader(position, &target, readers_.Incoming().Get());
+    const HRESULT hr = ChangeReader(position, target, by.Get());
     CloseLater({old});
     return hr;
 }

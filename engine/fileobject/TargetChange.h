@@ -21,6 +21,7 @@ struct CCoZFile::Change {
     XMLParse::XMLNodePtr params;
     bool forceClose = false;
     FileReaders::FilesOnDisk files{};    // its own, as far as they are known
+    ComPtr<IZPacker_I> waiting{};        // it takes the place of this reader, behind the present target
 
     WaitingTarget target{};           // empty: to be made of the above
     bool isOtherFilm = false;         // beside the present one, and not in its place
