@@ -295,7 +295,7 @@ private:
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     bool PlaysNews() override { return programme_.IsInterrupted(); }
-    std::chrono::milliseconds LongestStand(bool loops);
+    std::chrono::milliseconds LongestStand();
     void AwaitTarget(IUnknown* ended, bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);

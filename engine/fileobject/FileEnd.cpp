@@ -124,28 +124,27 @@ void CCoZFile::OnLastFrameOut() {
     programme_.LastIsOut(stretch_.Arrived());
 }
 
-// Of the last picture, for a client's new target. Nothing waits for that where the film begins again: it can come
-// there.
-std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
-    const auto player = FilmPlayer();
-    if (loops || (player && player->FilmRepeats_I(Identity()) == S_OK)) return {};
+// Of the last picture, for a client's new target. News are old soon, but another film would be lost.
+std::chrono::milliseconds CCoZFile::LongestStand() {
     const std::chrono::milliseconds longest(ReadOption(Tree(), target_options::kReadFileWait, "file"));
     const bool hasOthers = GetInternalReceiver() > 0 || programme_.HasNext();
-    return hasOthers ? std::min(longest, usualOpening.load()) : longest;
+    return hasOthers && !coming_.AnyFilm() ? std::min(longest, usualOpening.load()) : longest;
 }
 
 // What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film
 // behind what ends here may be at its own end.
 void CCoZFile::AwaitTarget(IUnknown* ended, bool loops) {
-    const auto limit = std::chrono::steady_clock::now() + LongestStand(loops);
-    auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
+    const auto begin = std::chrono::steady_clock::now();
+    auto isOver = [&] { return std::chrono::steady_clock::now() - begin >= LongestStand(); };
+    const auto player = coming_.AreAwaited() && !loops ? FilmPlayer() : nullptr;
+    if (loops || (player && player->FilmRepeats_I(Identity()) == S_OK)) return;    // it can come in the next pass
     bool stands = false;
     while (coming_.AreAwaited() && IsPlaying() && MayDeliver(ended) && !isOver()) {
         stands = stretch_.Reaches(ShownStretch::LastStands);
         SleepMillisecond();
     }
     if (stands) stretch_.TakesBack();
-    if (stands && isOver()) coming_.AreLate();
+    if (stands && isOver()) coming_.MarkLate();
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {

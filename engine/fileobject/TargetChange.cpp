@@ -90,7 +90,8 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
 HRESULT CCoZFile::TryChange(Change& change) {
     using Room = ComingTargets::Room;
     const bool madeRoom = std::exchange(change.room, Room::None) != Room::None;    // else both would do so for ever
-    if (change.IsClients()) coming_.Add();
+    const bool isNews = change.IsNews();    // it may turn out to be the present target once more
+    if (change.IsClients()) coming_.Add(isNews);
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet", [&] {
             if (change.IsClients() && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it
@@ -103,7 +104,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
         HRESULT hr = BeginChange(change);
         return SUCCEEDED(hr) && change.isBeside ? EndChange(change, OpenTarget(change)) : hr;
     });
-    if (change.IsClients()) coming_.Remove();
+    if (change.IsClients()) coming_.Remove(isNews);
     return hr;
 }
 
@@ -401,7 +402,9 @@ HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened) {
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
     const bool hasLeft = departure_.Number() != change.departure;
-    const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
+    // For news, or behind a last picture that has stood for this.
+    const bool hasMissedTurn = hasLeft && (type == ChangeType::Break || (change.IsClients() && coming_.AreLate()));
+    const bool comesTooLate = hasMissedTurn || (type == ChangeType::Replace && !isPresent);
     if (isPresent)
         KeepChanges(change.before, PresentOptions(), change.target.file,
                     {.isOtherFilm = change.isOtherFilm,
