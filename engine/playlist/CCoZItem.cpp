@@ -118,10 +118,8 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
 
 CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner && !container) {
     InitProps(kItemProps);
-    inner_ = QueryFor<IUnknown>(inner);
-    record_ = ObjectRecord::Join(inner_.Get().Get(), QueryFor<IZLink_I>(Identity()).Get());
     container_.Set(container);
-    BindInner();
+    inner_.Begin(QueryFor<IUnknown>(inner));
     InitAttributes();
     filmShift_ = Film().shift;
     UpdateRange(PlayRange::Scope::WithPosition);
@@ -149,13 +147,11 @@ void CCoZItem::DeclareHalts() {
 // An item that is opened after its close would play on without a receiver, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
     const ComPtr<IZObject> object = inner_.Get().As<IZObject>();
-    const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
+    const bool hasLeft = inner_.IsUnboundList();    // others may play it by now
     bool isOurs = false;
     auto leave = [&] {
         const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
-        ComPtr<IUnknown> none;
-        isOurs = ExchangeInner(&none) && object && !hasLeft && !isExternal;
-        LeaveOriginal();
+        isOurs = inner_.Leave() && object && !hasLeft && !isExternal;
         return S_OK;
     };
     auto close = [&] {
@@ -167,27 +163,6 @@ void CCoZItem::FinalRelease() {
     // Nobody could take an exception here, and what stays open would go on.
     while (ComCall(leave) == E_OUTOFMEMORY) SleepMillisecond();
     while (isOurs && ComCall(close) == E_OUTOFMEMORY) SleepMillisecond();
-}
-
-// True when no other item plays the old one.
-bool CCoZItem::ExchangeInner(ComPtr<IUnknown>* object) {
-    UnbindInner();
-    const ComPtr<IZLink_I> self = QueryFor<IZLink_I>(Identity());
-    std::shared_ptr<ObjectRecord> record = ObjectRecord::Join(object->Get(), self.Get());
-    {
-        Hold hold(recordLock_);
-        std::swap(record, record_);
-        *object = inner_.Exchange(std::move(*object));
-    }
-    return record->Leave(self.Get());
-}
-
-ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
-    ComPtr<IUnknown> other = QueryFor<IUnknown>(object);
-    if (other == inner_.Get()) return other;
-    ExchangeInner(&other);
-    BindInner();
-    return other;
 }
 
 HRESULT CCoZItem::DetachItemObject() {
@@ -214,81 +189,9 @@ HRESULT CCoZItem::PlayCopy(bool goesOn, const std::function<bool()>& isNeeded) {
     if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
     if (!isNeeded()) return S_FALSE;
     const int64_t position = Position();
-    if (const ComPtr<IUnknown> original = inner_.Get(); !original_.Get()) {
-        ObjectRecord::Join(original.Get(), QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
-        original_ = original;
-        isOriginalBound_ = isBound_.exchange(false);    // so it isn't given up
-    }
+    inner_.KeepOriginal();
     ReplaceInner(copy.Get());
     return goesOn ? ItemFilePosSet(ToSeconds(position)) : S_OK;
-}
-
-std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
-    Hold hold(recordLock_);
-    return record_;
-}
-
-// A list inside the item plays into the list around it until the item leaves that one.
-void CCoZItem::BindInner() {
-    auto inner = inner_.Get().As<IZContainerItem_I>();
-    ComPtr<IZContainer_I> list = container_.Get();
-    if (inner && list && !isBound_.exchange(true)) isBound_ = SUCCEEDED(inner->ContainerSet_I(list.Get()));
-}
-
-void CCoZItem::UnbindInner() {
-    if (isBound_.exchange(false)) GiveUp(inner_.Get());
-}
-
-// Another list may have it on air, and the item there takes it over.
-void CCoZItem::GiveUp(const ComPtr<IUnknown>& nested) {
-    const auto list = nested.As<IZContainerItem_I>();
-    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(nested.Get());
-    for (const ComPtr<IUnknown>& holder : record ? record->Holders() : std::vector<ComPtr<IUnknown>>()) {
-        const ComPtr<CCoZItem> heir = Of(holder.Get());
-        const ComPtr<IZContainer_I> container = heir->container_.Get();
-        std::atomic<bool>& isBound = heir->inner_.Get() == nested ? heir->isBound_ : heir->isOriginalBound_;
-        if (heir.Get() == this || !container || isBound.exchange(true)) continue;
-        if (list->ContainerLeave_I(container.Get()) != S_OK) isBound = false;
-        return;
-    }
-    list->ContainerLeave_I(nullptr);
-}
-
-void CCoZItem::TakeOriginalBack() {
-    if (const ComPtr<IUnknown> original = original_.Get()) ReplaceInner(original.Get());
-    LeaveOriginal();
-}
-
-void CCoZItem::LeaveOriginal() {
-    const ComPtr<IUnknown> original = original_.Detach();
-    if (!original) return;
-    if (isOriginalBound_.exchange(false)) GiveUp(original);
-    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(original.Get());
-    if (record) record->Leave(QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
-}
-
-// Which may play the object later.
-bool CCoZItem::IsInOtherList() const {
-    const ComPtr<IUnknown> own = FindList();
-    return std::ranges::any_of(Record()->Holders(), [&](const ComPtr<IUnknown>& holder) {
-        const ComPtr<IUnknown> list = Of(holder.Get())->FindList();
-        return list && !IsSameObject(list.Get(), own.Get());
-    });
-}
-
-// The item that keeps the object open in another list, since it plays there or comes next. A feed is closed all the
-// same: it may have lost its sender, or have to leave its port.
-ComPtr<CCoZItem> CCoZItem::FindHeir() {
-    const std::vector<ComPtr<IUnknown>> items = Record()->Items();
-    if (items.size() < 2 || Outlook::IsRemote(this)) return nullptr;
-    const ComPtr<IUnknown> own = FindList();
-    for (const ComPtr<IUnknown>& other : items) {
-        ComPtr<CCoZItem> item = Of(other.Get());
-        const ComPtr<IUnknown> list = item->FindList();
-        const NestedList around(list.As<IZContainerItem_I>());
-        if (around && !IsSameObject(list.Get(), own.Get()) && around->closer.KeepsReady(item)) return item;
-    }
-    return nullptr;
 }
 
 // ---- What it is ----
@@ -792,7 +695,7 @@ bool CCoZItem::SetActive(ComPtr<CCoZItem> item) {
 HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     ComPtr<IUnknown> inner = inner_.Get();
     if (!inner) return E_NOINTERFACE;
-    BindInner();
+    inner_.Bind();
     ComPtr<IZFile> file = inner.As<IZFile>();
     // Its target may have got its name, or that list its items, since the item was added.
     if (file && ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
@@ -820,7 +723,7 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
 }
 
 HRESULT CCoZItem::OpenList() {
-    BindInner();
+    inner_.Bind();
     const ComPtr<IUnknown> inner = inner_.Get();
     if (ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
     const HRESULT hr = Phase() == ePP_Closed ? ObjectStart(nullptr) : S_OK;
@@ -1042,18 +945,17 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     }
 
     ComPtr<IUnknown> inner = inner_.Get();
-    const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
-    if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
+    if (inner_.IsUnboundList() && container_.Get()) return S_FALSE;    // it plays in another one
     const ComPtr<IUnknown> receiver = ItemPackerReceiverGet();
     const bool isOnAirElsewhere = receiver && Record()->Items().size() > 1 && !IsHeldBy(receiver.Get());
-    const ComPtr<CCoZItem> heir = isOnAirElsewhere ? nullptr : FindHeir();
+    const ComPtr<CCoZItem> heir = isOnAirElsewhere ? nullptr : inner_.FindHeir();
     if (heir) heir->TakeBack();
     if (isOnAirElsewhere || heir) {
-        if (hasLeft) UnbindInner();
+        if (hasLeft) inner_.Unbind();
         return S_FALSE;
     }
     std::string feedsItem;
-    const bool clearList = full && IsPlaylistItem() && !IsInOtherList() &&
+    const bool clearList = full && IsPlaylistItem() && !inner_.IsInOtherList() &&
                            PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
     if (clearList)
         PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
@@ -1069,8 +971,8 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     if (Record()->cue.IsSeeked() && !IsPlaylistItem() && !IsTimedOnAir())
         if (const ComPtr<IZFile> film = PositionedFile()) film->FilePosSet(ToSeconds(Position()), 0);
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
-    TakeOriginalBack();
-    if (hasLeft) UnbindInner();
+    inner_.TakeOriginalBack();
+    if (hasLeft) inner_.Unbind();
     return hr;
 }
 
