@@ -341,6 +341,7 @@ private:
     std::optional<std::string> KeepTrackInFilm(std::string_view option);
     void PassToReaders(std::string_view option, std::string_view value);
     HRESULT SetLength(std::string_view seconds);
+    void ReadMarks();
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;

@@ -1336,7 +1336,7 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
         if (isAll || FindNameIndex({"time", "pos"}, path) >= 0) RangeChanged();
     } else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
                NamesOption(path, output_options::kConvertInItem, "object") ||
-               FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0) {
+               FindNameIndex({"file::in", "file::out", "file::duration", "file::tc_in", "file::tc_out"}, path) >= 0) {
         RangeChanged();
     }
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();
