@@ -382,7 +382,7 @@ void CCoZFile::ObjectCloseBody(bool pluginsLeave) {
     ShowStub(ReadStub({}));
     EndInterruption();
     TakeLostBack();
-    hasSuccessor_ = false;    // the client may start it again
+    departure_.Closes();
 }
 
 void CCoZFile::CloseReader(IZPacker_I* reader) {

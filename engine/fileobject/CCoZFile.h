@@ -13,6 +13,8 @@
 
 #include "exchange/Relay.h"
 #include "fileobject/ComingTargets.h"
+#include "fileobject/Departure.h"
+#include "fileobject/FileCreation.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FrameGrabber.h"
 #include "fileobject/HandOver.h"
@@ -54,10 +56,6 @@ public:
     explicit CCoZFile(std::optional<int32_t> mode);
     ~CCoZFile();
 
-    // For so long what plays waits for a target that a client is just opening: a healthy disk needs less. Of this
-    // process. Tests allow for a slow machine.
-    static inline std::atomic<std::chrono::milliseconds> usualOpening{std::chrono::milliseconds(400)};
-
     // ---- IZObject ----
     HRESULT ObjectStart(IUnknown* peer) override;
     HRESULT ObjectClose() override { return Close(true); }
@@ -91,11 +89,9 @@ public:
     bool HasLostSender_I() override;
 
     // ---- IZOwnFilm_I ----
-    HRESULT FilmPosGet_I(double* position) override;
+    FilmState FilmState_I() override;
     std::string FilmName_I() override { return programme_.FilmName(); }
     std::string NextName_I() override { return programme_.NextName(); }
-    int64_t FilmShift_I() override { return filmShift_; }
-    HRESULT FilmIsAwaited_I() override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t isCalledOff) override;
@@ -104,18 +100,13 @@ public:
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
     HRESULT NewsFirst_I(double position) override;
-    HRESULT FilmHasNext_I() override { return programme_.HasNext() ? S_OK : S_FALSE; }
     HRESULT FilmNext_I(bool isLost) override;
     void NextPrepare_I(const std::function<bool()>& isWanted) override;
-    HRESULT FilmEndsAgain_I() override { return stretch_.Get().endsAgain ? S_OK : S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
-    bool FilmIsTold_I() override;
-    bool FilmIsChanging_I() override { return coming_.Any(); }
-    FilmSupply FilmSupply_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -199,20 +190,22 @@ private:
     HRESULT TryChange(Change& change);
     bool IsWanted(const Change& change);
     HRESULT BeginChange(Change& change);
+    HRESULT BeginRenewal(Change& change);
     WaitingTarget MakeTarget(const Change& change);
     bool IsDurationGiven();
     bool StandsInFor(const WaitingTarget& target);
     void SetTarget(Change& change);
     HRESULT OpenTarget(Change& change);
     bool AwaitPicture(Change& change);
-    bool AwaitPictureOffAir(const std::function<bool()>& isWanted);
+    bool AwaitPictureOffAir(const Change& change);
     HRESULT EndChange(Change& change, HRESULT opened);
     HRESULT TakeOver(Change& change, HRESULT opened);
     HRESULT ReplaceBeforeStart(Change& change);
     HRESULT QueueOpen(Change& change);
+    HRESULT RenewWaiting(const Change& change);
     HRESULT InterruptPresent(Change& change);
     HRESULT ReplacePresent(Change& change);
-    HRESULT ReplaceReader(double position, const WaitingTarget& target);
+    HRESULT ReplaceReader(double position, const ComPtr<IZPacker_I>& by, const WaitingTarget* target = nullptr);
     bool HaveNewsEnded(const WaitingTarget::Place& place);
     double AlignIncoming(Change& change);
     bool IsBeforeList();
@@ -242,6 +235,8 @@ private:
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     ePlayPhase Phase();
+    FilmSupply Supply();
+    bool HasToldStart();
     bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.
     // It does so for the item's own film only: what interrupts that counts its time here.
@@ -294,12 +289,13 @@ private:
     bool IsRelay();
     void GoOnBehindDuration(Z_TIME* time);
     bool WaitsForFade();
-    HRESULT GoBackTo(double position);    // behind a fade
+    bool HasFadedOut() { return departure_.Get().target == programme_.Present().number; }    // the present target
+    HRESULT GoBackTo(double position);                                                       // behind a fade
     void OnLastFrameOut() override;
     void OnHeldBefore(int64_t distance) override;
     double StreamTime() override { return programme_.IsInterrupted() ? position_.load() : 0; }
     bool PlaysNews() override { return programme_.IsInterrupted(); }
-    std::chrono::milliseconds LongestStand(bool loops);
+    std::chrono::milliseconds LongestStand();
     void AwaitTarget(IUnknown* ended, bool loops);
     HRESULT OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) override;
     HRESULT EndPlaying(const char16_t* channel, IUnknown* source, bool cameAsLast);
@@ -345,6 +341,7 @@ private:
     std::optional<std::string> KeepTrackInFilm(std::string_view option);
     void PassToReaders(std::string_view option, std::string_view value);
     HRESULT SetLength(std::string_view seconds);
+    void ReadMarks();
     CoClass GetCoClass() override { return {CLSID_ZFile, u"ZFile"}; }
     HRESULT PersistSave_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
@@ -375,15 +372,8 @@ private:
     RangeEnd rangeEnd_ GUARDED_BY(rangeEndLock_);    // the latest frame that was found to end the range
 
     PresentStretch stretch_;    // another one begins before what is shown moves elsewhere
-    // Whether the receiver has left us, and mixes what comes until it disconnects; and whether we go on behind our
-    // range.
-    enum class Fade { None, InRange, BehindRange };
-    std::atomic<Fade> fade_{Fade::None};
-    std::atomic<bool> hasSuccessor_{false};    // in its item, and only fades out here
-    std::atomic<double> leftAt_{-1};           // where that began, in a nested list
-    std::atomic<int64_t> filmShift_{0};        // see FilmShift_I
-    std::atomic<uint64_t> departures_{0};      // of the list, which has gone on without this film
-    std::atomic<bool> awaitsTurn_{false};      // since it was over then
+    LastDeparture departure_;
+    std::atomic<int64_t> filmShift_{0};    // see FilmState
 
     ZClock durationAge_;    // since a file was asked whether it grows, and for its length
 
@@ -405,8 +395,5 @@ private:
     LazyPart<WatchDog> watchDog_;
     LazyPart<FileWatch> fileWatch_;
 };
-
-// The object that plays the item of a list. `mode` as above.
-HRESULT CreateZFileInstance(IZObject** object, int32_t mode = 0);
 
 }    // namespace nolvaret

@@ -10,27 +10,35 @@ namespace nolvaret {
 // They open one after the other. Any thread may call.
 class ComingTargets {
 public:
-    void Add() {
+    void Add(bool isNews) {
         Hold hold(lock_);
-        ++count_;
+        ++(isNews ? news_ : films_);
         areLate_ = false;
     }
-    void Remove() {
+    void Remove(bool isNews) {
         Hold hold(lock_);
-        --count_;
+        --(isNews ? news_ : films_);
     }
     bool Any() const {
         Hold hold(lock_);
-        return count_ > 0;
+        return news_ + films_ > 0;
+    }
+    bool AnyFilm() const {
+        Hold hold(lock_);
+        return films_ > 0;
     }
     // What plays has ended, and its last picture stands for them: but not for as long again behind the next end.
     bool AreAwaited() const {
         Hold hold(lock_);
-        return count_ > 0 && !areLate_;
+        return news_ + films_ > 0 && !areLate_;
     }
-    void AreLate() {
+    void MarkLate() {
         Hold hold(lock_);
         areLate_ = true;
+    }
+    bool AreLate() const {
+        Hold hold(lock_);
+        return areLate_;
     }
 
     // ---- The one that opens, until it has a picture. What opens slowly makes room for what another client sends ----
@@ -69,7 +77,7 @@ private:
     };
 
     mutable Lock lock_;
-    int count_ GUARDED_BY(lock_) = 0;
+    int news_ GUARDED_BY(lock_) = 0, films_ GUARDED_BY(lock_) = 0;
     bool areLate_ GUARDED_BY(lock_) = false;
     std::optional<Opening> opening_ GUARDED_BY(lock_);
 };

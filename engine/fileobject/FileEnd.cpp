@@ -20,7 +20,7 @@ namespace nolvaret {
 // In the range as it is now. Takes no lock: an out point must not be missed because another file is being opened.
 CCoZFile::OutPoint CCoZFile::PlaceInRange(const Z_TIME& time, double rate) {
     const double start = ToSeconds(time.rtStartTime), stop = ToSeconds(time.rtEndTime);
-    const bool hasRange = fade_ != Fade::BehindRange && !IsTimedByList();
+    const bool hasRange = departure_.Get().fade != Departure::BehindRange && !IsTimedByList();
     const FilmRange range = hasRange ? PresentRange() : FilmRange();
     const double in = range.in;
     double out = range.out;
@@ -63,8 +63,9 @@ bool CCoZFile::IsRelay() { return static_cast<bool>(readers_.Current().As<IZRela
 
 // Another object's frames are marked as the last where our "duration" ends: that object has more.
 void CCoZFile::GoOnBehindDuration(Z_TIME* time) {
-    if ((fade_ == Fade::BehindRange || hasSuccessor_) && (time->eFFlags & eZFF_Last) && IsRelay())
-        time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
+    if (!(time->eFFlags & eZFF_Last) || !IsRelay()) return;
+    const Departure departure = departure_.Get();
+    if (departure.fade == Departure::BehindRange || departure.isDetached) time->eFFlags &= ~(eZFF_Last | eZFF_Pause);
 }
 
 bool CCoZFile::HasNewEnd() {
@@ -123,28 +124,27 @@ void CCoZFile::OnLastFrameOut() {
     programme_.LastIsOut(stretch_.Arrived());
 }
 
-// Of the last picture, for a client's new target. Nothing waits for that where the film begins again: it can come
-// there.
-std::chrono::milliseconds CCoZFile::LongestStand(bool loops) {
-    const auto player = FilmPlayer();
-    if (loops || (player && player->FilmRepeats_I(Identity()) == S_OK)) return {};
+// Of the last picture, for a client's new target. News are old soon, but another film would be lost.
+std::chrono::milliseconds CCoZFile::LongestStand() {
     const std::chrono::milliseconds longest(ReadOption(Tree(), target_options::kReadFileWait, "file"));
     const bool hasOthers = GetInternalReceiver() > 0 || programme_.HasNext();
-    return hasOthers ? std::min(longest, usualOpening.load()) : longest;
+    return hasOthers && !coming_.AnyFilm() ? std::min(longest, usualOpening.load()) : longest;
 }
 
 // What a client is just opening follows, if it comes soon: then this isn't the end. It has that time once: the film
 // behind what ends here may be at its own end.
 void CCoZFile::AwaitTarget(IUnknown* ended, bool loops) {
-    const auto limit = std::chrono::steady_clock::now() + LongestStand(loops);
-    auto isOver = [&] { return std::chrono::steady_clock::now() >= limit; };
+    const auto begin = std::chrono::steady_clock::now();
+    auto isOver = [&] { return std::chrono::steady_clock::now() - begin >= LongestStand(); };
+    const auto player = coming_.AreAwaited() && !loops ? FilmPlayer() : nullptr;
+    if (loops || (player && player->FilmRepeats_I(Identity()) == S_OK)) return;    // it can come in the next pass
     bool stands = false;
     while (coming_.AreAwaited() && IsPlaying() && MayDeliver(ended) && !isOver()) {
         stands = stretch_.Reaches(ShownStretch::LastStands);
         SleepMillisecond();
     }
     if (stands) stretch_.TakesBack();
-    if (stands && isOver()) coming_.AreLate();
+    if (stands && isOver()) coming_.MarkLate();
 }
 
 HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t direction, bool cameAsLast) {
@@ -222,7 +222,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
 
 // A stream only goes on, and a film that is lost ends.
 bool CCoZFile::Repeats() {
-    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && FilmSupply_I() != FilmSupply::Lost;
+    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && Supply() != FilmSupply::Lost;
 }
 
 // On air, in a list that has something else to play.
@@ -247,11 +247,10 @@ void CCoZFile::RewindReader(IUnknown* reader) {
 
 HRESULT CCoZFile::FilmFadesOut_I() {
     return ComCall([&] {
-        programme_.FadesOut();
-        fade_ = Fade::InRange;
-        if (!IsPlaying() || stretch_.Get().reached == ShownStretch::MediaEnded) return S_FALSE;
-        if (ReadOption(Tree(), output_options::kLoop)) return S_OK;    // it repeats its range
-        fade_ = Fade::BehindRange;
+        const bool isOver = !IsPlaying() || stretch_.Get().reached == ShownStretch::MediaEnded;
+        const bool staysInRange = isOver || ReadOption(Tree(), output_options::kLoop);
+        departure_.FadesOut(programme_.Present().number, staysInRange ? Departure::InRange : Departure::BehindRange);
+        if (staysInRange) return isOver ? S_FALSE : S_OK;
         if (HasNewEnd()) stretch_.HasMore();
         GoOnBehindOldEnd();
         return S_OK;
@@ -259,18 +258,17 @@ HRESULT CCoZFile::FilmFadesOut_I() {
 }
 
 HRESULT CCoZFile::FilmLeavesHere_I(int64_t) {
-    programme_.FadesOut();
-    leftAt_ = position_.load();
+    departure_.FadesFrom(programme_.Present().number, position_);
     return S_OK;
 }
 
 HRESULT CCoZFile::FilmGoBack_I(double position) {
     return ComCall([&] {
         Turn turn(*this, "FilmGoBack");    // what just takes over would go on where the fade has come
-        const double left = leftAt_.exchange(-1);
+        const double left = departure_.TakePlace();
         if (position < 0 && left < 0) return S_FALSE;
         if (position < 0) position = left + kMargin;
-        if (programme_.Present().fadesOut) return IsStreamTarget() ? S_FALSE : GoBackTo(position);
+        if (HasFadedOut()) return IsStreamTarget() ? S_FALSE : GoBackTo(position);
         const std::optional<WaitingTarget> next = programme_.Next();
         if (!next || !next->interruptedAt) return S_FALSE;
         programme_.SetPlace(*next, position);
@@ -295,8 +293,7 @@ HRESULT CCoZFile::GoBackTo(double position) {
 
 HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     if (receiver) {    // first: the frame that waits for it goes out at once
-        fade_ = Fade::None;
-        awaitsTurn_ = false;
+        departure_.Connects();
         ProgrammeSetOver_I(false);
     }
     const HRESULT hr = FileOutput::PackerReceiverSet_I(receiver, flags);
@@ -304,15 +301,15 @@ HRESULT CCoZFile::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
         ProgrammeSetOver_I(false);    // again: an opening may have just ended
         programme_.TakeLost();
     }
-    fade_ = Fade::None;
+    departure_.EndsFade();
     return hr;
 }
 
 // The fade is that of one target: its last picture stands there, and what comes behind it waits.
 bool CCoZFile::WaitsForFade() {
-    if (fade_ == Fade::None) return false;
+    if (departure_.Get().fade == Departure::None) return false;
     const bool isOver = stretch_.Get().IsShown() && programme_.HasNext();
-    if (programme_.Present().fadesOut && !isOver) return false;
+    if (HasFadedOut() && !isOver) return false;
     PackerDeliverEOS_I(nullptr, 1);    // without a channel: it ends nothing that is on air again by now
     return true;
 }

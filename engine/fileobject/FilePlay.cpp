@@ -15,6 +15,7 @@
 #include "packer/ReaderHost.h"
 #include "platform/system/WorkPool.h"
 #include "proptree/OptionAccess.h"
+#include "proptree/TypedAccess.h"
 
 namespace nolvaret {
 
@@ -60,6 +61,20 @@ bool CCoZFile::HasLostReader(const ComPtr<IZPacker_I>& reader) {
 
 bool CCoZFile::CanStand(IUnknown* source) { return WatchDog::IsWhole(source); }
 
+FilmState CCoZFile::FilmState_I() {
+    const Programme::FilmPlace film = programme_.FindFilm();
+    const ShownStretch shown = stretch_.Get();
+    return {.isInterrupted = film.interrupted > 0,
+            .position = film.options ? std::max(film.position, GetNodeAttribute(film.options, "in", 0.0)) : 0,
+            .isAwaited = shown.IsShown() && film.interrupted == 1,
+            .endsAgain = shown.endsAgain,
+            .hasNext = film.hasNext,
+            .isChanging = coming_.Any(),
+            .isTold = HasToldStart(),
+            .shift = filmShift_,
+            .supply = Supply()};
+}
+
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
     if (stretch) *stretch = stretch_.Number();
     if (phase) *phase = Phase();
@@ -74,7 +89,7 @@ int64_t CCoZFile::SilenceGet_I() {
     return hosted ? hosted->SilenceGet_I() : 0;
 }
 
-FilmSupply CCoZFile::FilmSupply_I() {
+FilmSupply CCoZFile::Supply() {
     if (stretch_.Get().isLost || readers_.IsUnread()) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;
@@ -131,7 +146,7 @@ void CCoZFile::TellStart() {
     tellsSince_ = kNever;
 }
 
-bool CCoZFile::FilmIsTold_I() {
+bool CCoZFile::HasToldStart() {
     const Clock::time_point since = tellsSince_;
     const bool hangs = since != kNever && Clock::now() - since > kLongestHandler;
     return hangs || HeardEvent::IsHere(Identity(), "start", std::string_view());

@@ -33,7 +33,7 @@ HRESULT CCoZFile::FilePosGet(double* position) {
 
 HRESULT CCoZFile::FilePosSet(double position, double preroll) {
     if (std::isnan(position) || std::isnan(preroll)) return E_INVALIDARG;
-    awaitsTurn_ = false;
+    departure_.SetOver(false);
     return ComCall([&] {
         ForgetSteps_I();
         if (position < 0 && FastRewind()) return S_OK;
@@ -115,7 +115,8 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         position_ = ClampPosition(position);
         return S_OK;
     }
-    if (isOutside && !runsOut && fade_ == Fade::None) {    // that is seen; the list sends it back into its range
+    if (isOutside && !runsOut &&
+        departure_.Get().fade == Departure::None) {    // that is seen; the list sends it back into its range
         const double nearest = isBefore ? range.in : range.out, inside = isBefore ? kMargin : -kMargin;
         HRESULT hr = FilePosSet(nearest + (isOver ? inside : 0), 0);
         if (hasEnded && isOver) stretch_.Set(&ShownStretch::endsAgain, true);
@@ -253,7 +254,7 @@ HRESULT CCoZFile::FileRateSet(double rate) {
 // Where the range begins in this direction, if the film stands before that: its marks have moved, and it would have
 // ended there the other way.
 std::optional<double> CCoZFile::FindRangeAhead() {
-    if (IsTimedByList() || fade_ != Fade::None) return std::nullopt;
+    if (IsTimedByList() || departure_.Get().fade != Departure::None) return std::nullopt;
     const FilmRange range = PresentRange();
     const bool isAhead = range.IsBehind(position_ + std::copysign(kMargin, rate_), -rate_);
     return isAhead ? std::optional(range.Beginning(rate_)) : std::nullopt;

@@ -7,6 +7,7 @@
 #include "audio/AudioOptions.h"
 #include "audio/ZExtAudioImpl.h"
 #include "fileobject/CCoZFile.h"
+#include "fileobject/FilmOptions.h"
 #include "fileobject/PlayerSetup.h"
 #include "fileobject/SavedPaths.h"
 #include "fileobject/TrueDuration.h"
@@ -135,6 +136,8 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
         } else if (EqualNoCase(option, "start_timecode")) {
             const std::string own = tree.Get("file::start_timecode", "");
             ParseTimecodeText(own.empty() ? tree.Get("file::info::start_timecode", "") : own, !own.empty());
+        } else if (FindNameIndex({"tc_in", "tc_out"}, option) >= 0) {
+            ReadMarks();
         } else if (NamesOption(option, target_options::kOwnStillDuration)) {
             return SetLength(value);
         } else {
@@ -150,6 +153,16 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
     }
     if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);
+}
+
+// Timecodes that have become its range: only an open film knows them. Else its opening reads them.
+void CCoZFile::ReadMarks() {
+    std::optional<ReadGuard> opening;
+    if (!IsPlaying()) opening.emplace(ObjectLock());    // which may just have read the old ones
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    if (!reader) return;
+    LockGuard hold(PropsLock(), "ReadMarks");
+    ResolveTimes(Tree().GetPropsNode("file"), reader.Get());
 }
 
 void CCoZFile::PassToReaders(std::string_view option, std::string_view value) {

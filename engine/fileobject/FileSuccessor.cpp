@@ -60,7 +60,7 @@ HRESULT CCoZFile::SuccessorCreate_I(IZObject** successor) {
     if (const std::optional<WaitingTarget> film = programme_.Own(); made && film) made->RestoreTracks(*film->tracks);
     if (made)
         if (std::optional<WaitingTarget> queued = programme_.TakeQueued()) made->programme_.Queue(std::move(*queued));
-    if (made) hasSuccessor_ = true;
+    if (made) departure_.Detaches();
     *successor = made.Detach();
     return hr;
 }

@@ -30,11 +30,12 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     ShownStretch shown = stretch_.Get();
     if (!IsPlaying()) shown.reached = std::min(shown.reached, ShownStretch::LastShown);    // it will end once more
     const PlayedTarget target = programme_.Present();
+    const bool awaitsTurn = departure_.Get().isOver;
     WaitingTarget present{.path = target.path,
                           .given = target.given,
                           .file = XMLParse::CreateNode("file"),
                           .settings = XMLParse::CreateNode("file"),
-                          .interruptedAt = WaitingTarget::Place{.shown = awaitsTurn_ ? ShownStretch() : shown},
+                          .interruptedAt = WaitingTarget::Place{.shown = awaitsTurn ? ShownStretch() : shown},
                           .tracks = KeepTracks(),
                           .input = Formats().GetSlot(eZFT_Input)};
     present.stub = target.stub;
@@ -43,7 +44,7 @@ WaitingTarget CCoZFile::PresentTarget(const XMLNodePtr& params) {
     // picture shown.
     const double played = (position - BeginningOf(Tree().GetPropsNode("file"))) * (rate_ < 0 ? -1 : 1);
     const bool hasBegun = IsOnAir() || played > kMargin || shown.reached != ShownStretch::Begins;
-    if (IsPlaying() && !awaitsTurn_ && hasBegun) {
+    if (IsPlaying() && !awaitsTurn && hasBegun) {
         const bool isClosed = !readers_.Current() && !shown.IsShown();    // else it knows what comes next
         const double next = position + std::copysign(FrameLength(), rate_) + kMargin;
         present.interruptedAt->position = isClosed && !IsBeforeList() ? std::max(next, 0.0) : position;
@@ -79,10 +80,12 @@ void CCoZFile::MakePresent(const WaitingTarget& target) {
         const XMLNodePtr file = Tree().GetPropsNode("file");
         MergeNodes(target.file, file, false, eZUT_ClearDest);
         file->RemoveAttribute("path");
-        const std::string left = TargetPath();
-        if (!left.empty() && left != target.path && !programme_.IsInterrupted())    // its checksums end with a film
+        const PlayedTarget left = programme_.Present();
+        if (!left.path.empty() && left.path != target.path &&
+            !programme_.IsInterrupted())    // its checksums end with a film
             Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
         programme_.Take(target);    // last: until then who asks for the film's own range must not get this node's
+        if (target.takesOver) departure_.IsReplaced(left.number, programme_.Present().number);
     }
     CloseUnneeded();
 }

@@ -17,8 +17,6 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-using Present = FileReaders::Present;
-
 constexpr std::chrono::seconds kFileLook{1};    // a file that is still being written changes in that time
 
 }    // namespace
@@ -94,15 +92,17 @@ void CCoZFile::FileWatch::CompareFile(FileReaders::PlayedFile& waiting, const Fi
         if (!hasGrown) stamp = found->second;    // else its reader follows that
     }
     if (waiting.files == opened) return;
-    const HRESULT hr = isPresent ? OpenPresent(waiting.files) : OpenOther(waiting);
+    const HRESULT hr = OpenAnew(waiting, isPresent);
     if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) file_.readers_.KeepOldFilm(opened, waiting.files);
 }
 
-HRESULT CCoZFile::FileWatch::OpenPresent(const FilesOnDisk& files) {
+// Beside what waits, which may be the next pass, or what has been interrupted or queued.
+HRESULT CCoZFile::FileWatch::OpenAnew(const FileReaders::PlayedFile& waiting, bool isPresent) {
     Change change{.cause = Change::Cause::File,
                   .type = ChangeType::Replace,
                   .params = XMLParse::CreateNode("file"),
-                  .files = files};
+                  .files = waiting.files,
+                  .waiting = isPresent ? nullptr : waiting.reader};
     return file_.ChangeTarget(change);
 }
 
@@ -117,44 +117,6 @@ void CCoZFile::FileWatch::TryLost(const LostTarget& lost, const std::optional<Fi
                   .target = lost.target};
     const HRESULT hr = file_.ChangeTarget(change);
     if (FAILED(hr) && hr != E_ABORT && hr != Z_E_LOCK_GIVEN_UP) file_.programme_.KeepTried(lost.target, file);
-}
-
-// The next pass, or what has been interrupted or queued.
-HRESULT CCoZFile::FileWatch::OpenOther(const FileReaders::PlayedFile& file) {
-    Changing one(file_, "OpenOtherAnew");
-    if (!one) return Z_E_LOCK_GIVEN_UP;
-    auto isThere = [&] { return file_.IsPlaying() && file_.readers_.Other() == file.reader; };
-    const std::optional<WaitingTarget> next = file_.programme_.Next();
-    const WaitingTarget::Place* const place = next && next->interruptedAt ? &*next->interruptedAt : nullptr;
-    if (!isThere() || (place && place->shown.IsShown())) return E_ABORT;    // that one only ends
-    double position = place ? place->position : -1;
-    if (position >= 0) ReadNextPosition(file.reader.Get(), &position);
-    const FileReaders::Target target{file.path, next ? next->file : file_.Tree().GetPropsNode("file")};
-    file_.coming_.Opens(false);
-    HRESULT hr = file_.readers_.Open(FileReaders::kIncoming,
-                                     {.present = Present::IsReplaced,
-                                      .position = position,
-                                      .least = eZS_Paused,
-                                      .isAhead = true,
-                                      .files = file.files},
-                                     &target);
-    const ComPtr<IZPacker_I> fresh = file_.readers_.Incoming();
-    const double moved = SUCCEEDED(hr) ? HowFarMoved(file.reader.Get(), fresh.Get(), target.options, position) : 0;
-    if (const auto reader = fresh.As<IZFile>(); reader && moved != 0) reader->FilePosSet(position + moved, 0);
-    if (SUCCEEDED(hr) && !file_.AwaitPictureOffAir(isThere)) hr = E_ABORT;
-    file_.coming_.HasOpened();
-    if (Turn turn(file_, "OpenOtherAnew"); turn && SUCCEEDED(hr) && isThere()) {
-        if (moved != 0) {
-            file_.programme_.SetPlace(*next, place->position + moved);
-            if (const auto own = file_.programme_.Own(); own && own->file == next->file)
-                file_.filmShift_ += ToRefTime(moved);
-        }
-        file_.CloseOtherLater();
-        file_.readers_.PutIncoming();
-        if (place) file_.programme_.MarkRenewed(*next);
-    }
-    file_.CloseLater({file_.readers_.TakeIncoming()});
-    return hr;
 }
 
 }    // namespace nolvaret

@@ -26,8 +26,7 @@ private:
     std::vector<std::string> WaitingPaths(Watched which);
     void CompareFiles(Watched which, const FilesOnDisk& before, const FilesOnDisk& now);
     void CompareFile(FileReaders::PlayedFile& waiting, const FilesOnDisk& whole);
-    HRESULT OpenPresent(const FilesOnDisk& files);
-    HRESULT OpenOther(const FileReaders::PlayedFile& file);
+    HRESULT OpenAnew(const FileReaders::PlayedFile& waiting, bool isPresent);
     void TryLost(const LostTarget& lost, const std::optional<FileStamp>& file);
 
     CCoZFile& file_;

@@ -33,16 +33,6 @@ std::chrono::milliseconds LongestStandBefore(const std::optional<WaitingTarget>&
 
 }    // namespace
 
-HRESULT CCoZFile::FilmPosGet_I(double* position) {
-    const std::optional<WaitingTarget> own = programme_.Own();
-    if (own && position) *position = std::max(own->interruptedAt->position, GetNodeAttribute(own->file, "in", 0.0));
-    return own ? S_OK : S_FALSE;
-}
-
-HRESULT CCoZFile::FilmIsAwaited_I() {
-    return stretch_.Get().IsShown() && programme_.Interrupted().size() == 1 ? S_OK : S_FALSE;
-}
-
 // In a turn. What waits behind the present target already stays open. `isQueued`: it begins at its start, unless a
 // client has queued another one since.
 void CCoZFile::PutBehind(WaitingTarget present, bool isQueued) {
@@ -292,7 +282,7 @@ HRESULT CCoZFile::ResumeFilm(bool isCalledOff, std::string* left) {
             film = programme_.Own();
         }
         const bool isOnAir = IsPlaying() && IsOnAir();    // else it begins with what interrupts it before its turn
-        if (!film || (film->interruptedAt->position < 0 && (awaitsTurn_ || !isOnAir))) return S_FALSE;
+        if (!film || (film->interruptedAt->position < 0 && (departure_.Get().isOver || !isOnAir))) return S_FALSE;
         if (IsPlaying() && !readers_.Waiting(film->file)) {    // no step waits for that here
             if (isOnAir)
                 return film->opening && FAILED(film->opening->Result()) ? film->opening->Result() : Z_E_TIMEOUT;
@@ -322,17 +312,14 @@ void CCoZFile::EndInterruption() {
 }
 
 void CCoZFile::NewsEnd_I() {
-    {
-        Hold hold(playLock_);
-        ++departures_;
-    }
+    departure_.Leaves();
     // In a step of its list, which doesn't wait for their disk.
     if (coming_.OpensNews()) CloseLater({readers_.TakeOpening(FileReaders::kIncoming)});
 }
 
 void CCoZFile::FilmLeft_I(int32_t isOver) {
     if (isOver) {
-        awaitsTurn_ = true;
+        departure_.SetOver(true);
         // News that came before the film's first picture belong to the turn that is over.
         if (const auto film = programme_.Own(); film && film->interruptedAt->position < 0)
             programme_.SetPlace(*film, BeginningOf(film->file));
@@ -342,7 +329,7 @@ void CCoZFile::FilmLeft_I(int32_t isOver) {
 }
 
 void CCoZFile::FilmReturns_I() {
-    awaitsTurn_ = false;
+    departure_.SetOver(false);
     const std::optional<WaitingTarget> film = programme_.Own();
     if (!film) return;
     programme_.SetPlace(*film,
@@ -352,7 +339,7 @@ void CCoZFile::FilmReturns_I() {
 HRESULT CCoZFile::NewsFirst_I(double position) {
     return ComCall([&] {
         Turn turn(*this, "NewsFirst");    // what takes over has found the film at its end, or finds it before its start
-        awaitsTurn_ = true;
+        departure_.SetOver(true);
         const std::optional<WaitingTarget> film = turn ? programme_.Own() : std::nullopt;
         if (!film || !(film->interruptedAt->shown.HasEnded() || film->interruptedAt->position < 0)) return S_FALSE;
         programme_.SetPlace(*film, {.position = position});

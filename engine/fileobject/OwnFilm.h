@@ -17,22 +17,29 @@ enum class FilmSupply {
     Whole,     // all of it has been read, or it is a still
 };
 
+// How an object stands to the film of its item, all at one moment. Who decides by more than one of these takes it once.
+struct FilmState {
+    bool isInterrupted = false;    // another target plays in its place; a list answers for its item on air
+    double position = 0;           // seconds, at which it waits then. A list leaves this and the next four out
+    bool isAwaited = false;        // what interrupted it is over, and it isn't open yet
+    bool endsAgain = false;        // it had ended before it was interrupted, and now it only ends once more
+    bool hasNext = false;          // something waits behind what plays, interrupted or queued
+    bool isChanging = false;       // a client is just giving the object another target
+    bool isTold = false;    // the object has started; the handler of that runs on this thread, or for over a second
+    // How far its pictures have moved in its time so far, as where a new version has another leader. 100 ns
+    int64_t shift = 0;
+    FilmSupply supply = FilmSupply::Comes;
+};
+
 // IZFile speaks of the target that plays. An item's range, breaks and place in its list are those of its own film.
 struct IZOwnFilm_I : IUnknown {
-    // S_OK: another target interrupts the film, which waits at that position, in seconds; a list answers for its item
-    // on air. S_FALSE: the film plays. Any thread may ask; it never waits.
-    virtual HRESULT FilmPosGet_I(double* position) = 0;
+    virtual FilmState FilmState_I() = 0;    // any thread may ask; it never waits
     // As FileNameGet gives it while nothing interrupts the film. Any thread may ask; it never waits.
     virtual std::string FilmName_I() = 0;
     // As FileNameGet will give it when what plays is over. Any thread may ask; it never waits.
     virtual std::string NextName_I() = 0;
-    // How far its pictures have moved in its time so far, as where a new version has another leader. Any thread may
-    // ask; it never waits.
-    virtual int64_t FilmShift_I() = 0;
-    // S_OK: what interrupted the film is over, and the film isn't open yet. Any thread may ask; it never waits.
-    virtual HRESULT FilmIsAwaited_I() = 0;
-    // Before that one: the film opens again, if it has to, while its last interruption plays on. Returns early when it
-    // isn't wanted any more.
+    // Before FilmResume_I: the film opens again, if it has to, while its last interruption plays on. Returns early when
+    // it isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
     // Closes the object until its next turn. Its client hasn't asked for that, so unlike at ObjectClose the plug-ins
     // stay, also those of what a list plays.
@@ -53,15 +60,11 @@ struct IZOwnFilm_I : IUnknown {
     // The list goes on from the film's end to its next pass, which begins at that position, in seconds, or below 0 at
     // its start. News that come from now on play first. S_OK: so do those that have come since that end.
     virtual HRESULT NewsFirst_I(double position) = 0;
-    // S_OK: something waits behind what plays, interrupted or queued. Any thread may ask; it never waits.
-    virtual HRESULT FilmHasNext_I() = 0;
     // What plays has ended, and that was told; or `isLost`: it gives no more frames. S_OK: the object goes on with what
     // waits behind it, or repeats. S_FALSE: nothing follows.
     virtual HRESULT FilmNext_I(bool isLost) = 0;
     // Before that one: what waits opens, for as long as the last picture may stand. As FilmPrepare_I.
     virtual void NextPrepare_I(const std::function<bool()>& isWanted) = 0;
-    // S_OK: the film had ended before it was interrupted, and now it only ends once more.
-    virtual HRESULT FilmEndsAgain_I() = 0;
     // It fades out and stays with its item: until it is disconnected, or connected anew, it goes on behind its range,
     // also if that has ended already, or repeats it. S_FALSE: it doesn't, since the media is over.
     virtual HRESULT FilmFadesOut_I() = 0;
@@ -75,11 +78,6 @@ struct IZOwnFilm_I : IUnknown {
     // The list that has it on air pauses: those who play it by name get its last picture again. On the delivering
     // thread.
     virtual void FilmStands_I() = 0;
-    // The object has started, and a handler of that event runs on the calling thread, or for more than a second. Any
-    // thread may ask; it never waits.
-    virtual bool FilmIsTold_I() = 0;
-    virtual bool FilmIsChanging_I() = 0;      // a client is just giving it another target. Any thread; it never waits
-    virtual FilmSupply FilmSupply_I() = 0;    // any thread may ask; it never waits
     // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };

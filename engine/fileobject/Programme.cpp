@@ -35,11 +35,6 @@ void Programme::SetWhole(bool isWhole) {
     present_.isWhole = isWhole;
 }
 
-void Programme::FadesOut() {
-    Hold hold(lock_);
-    present_.fadesOut = true;
-}
-
 void Programme::ShowStub(std::shared_ptr<StubPicture> stub) {
     Hold hold(lock_);
     present_.stub.swap(stub);
@@ -74,6 +69,17 @@ std::optional<WaitingTarget> Programme::FindOwn() const {
 bool Programme::IsInterrupted() const {
     Hold hold(lock_);
     return !waiting_.empty() && !IsQueued(waiting_.front());
+}
+
+Programme::FilmPlace Programme::FindFilm() const {
+    Hold hold(lock_);
+    FilmPlace place{.interrupted = std::ranges::find_if(waiting_, IsQueued) - waiting_.begin(),
+                    .hasNext = !waiting_.empty()};
+    if (place.interrupted == 0) return place;
+    const WaitingTarget& film = waiting_[static_cast<size_t>(place.interrupted) - 1];
+    place.position = film.interruptedAt->position;
+    place.options = film.file;
+    return place;
 }
 
 bool Programme::HasNext() const {
@@ -160,11 +166,7 @@ void Programme::LastIsOut(uint64_t stretch) {
 
 void Programme::Take(const WaitingTarget& target) {
     Hold hold(lock_);
-    present_ = {.path = target.path,
-                .given = target.given,
-                .number = present_.number + 1,
-                .fadesOut = target.takesOver && present_.fadesOut,
-                .stub = target.stub};
+    present_ = {.path = target.path, .given = target.given, .number = present_.number + 1, .stub = target.stub};
     if (!waiting_.empty() && waiting_.front().file == target.file) waiting_.erase(waiting_.begin());
     std::erase_if(lost_, Has(target));
 }

@@ -24,7 +24,6 @@ struct PlayedTarget {
     std::string path{};                     // whole; empty: none was set yet
     std::string given{};                    // as its client has named it
     uint64_t number = 0;                    // tells it from all others, also of the same path
-    bool fadesOut = false;                  // its receiver has left it so, and may send it back
     bool isWhole = false;                   // nobody writes its file any more
     std::shared_ptr<StubPicture> stub{};    // shows in place of its own pictures; null: not asked for yet
     std::string Name() const;               // for clients: as given, while that still leads there
@@ -77,7 +76,6 @@ class Programme {
 public:
     PlayedTarget Present() const;
     void SetWhole(bool isWhole);
-    void FadesOut();
     void ShowStub(std::shared_ptr<StubPicture> stub);
     std::string FilmName() const;    // of the object's own film
     std::string NextName() const;    // of what plays behind the present target, or that one's if nothing does
@@ -85,6 +83,13 @@ public:
     std::optional<WaitingTarget> Next() const;    // plays when the present one has ended
     std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it
     bool IsInterrupted() const;                   // the same as a question, for each frame
+    struct FilmPlace {
+        ptrdiff_t interrupted = 0;         // targets that wait so, with the film; 0: it plays
+        double position = -1;              // of the film then, as it stands in its Place
+        XMLParse::XMLNodePtr options{};    // and its node "file"
+        bool hasNext = false;              // what plays isn't the last one
+    };
+    FilmPlace FindFilm() const;    // and that in short
     bool HasNext() const;
     bool IsNext(const std::optional<WaitingTarget>& target) const;    // none: nothing waits
     std::vector<WaitingTarget> Interrupted() const;                   // the last one first, the object's own film last

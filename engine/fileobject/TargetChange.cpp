@@ -20,6 +20,7 @@
 #include "proptree/XmlReader.h"
 #include "readers/ImageTarget.h"
 #include "readers/OpenTargets.h"
+#include "readers/ServerLaunch.h"
 
 namespace nolvaret {
 
@@ -75,7 +76,7 @@ HRESULT CCoZFile::FileNameSetEx(const std::string& path, const XMLNodePtr& param
 
 // What opens slowly makes room for what another client sends. News come all the same, unless that is another film.
 HRESULT CCoZFile::ChangeTarget(Change& change) {
-    change.departures = departures_;    // another one may follow before the change before this is done
+    change.departure = departure_.Number();    // another one may follow before the change before this is done
     HRESULT hr = TryChange(change);
     while (hr == E_ABORT && change.IsNews() && change.room == ComingTargets::Room::ForNews) {
         AwaitWhile([&] { return coming_.Any(); });
@@ -89,7 +90,8 @@ HRESULT CCoZFile::ChangeTarget(Change& change) {
 HRESULT CCoZFile::TryChange(Change& change) {
     using Room = ComingTargets::Room;
     const bool madeRoom = std::exchange(change.room, Room::None) != Room::None;    // else both would do so for ever
-    if (change.IsClients()) coming_.Add();
+    const bool isNews = change.IsNews();    // it may turn out to be the present target once more
+    if (change.IsClients()) coming_.Add(isNews);
     const HRESULT hr = ComCall([&] {
         Changing one(*this, "FileNameSet", [&] {
             if (change.IsClients() && GetState() < eZS_Stopped) readers_.EndOpenings();    // of the one before it
@@ -102,12 +104,13 @@ HRESULT CCoZFile::TryChange(Change& change) {
         HRESULT hr = BeginChange(change);
         return SUCCEEDED(hr) && change.isBeside ? EndChange(change, OpenTarget(change)) : hr;
     });
-    if (change.IsClients()) coming_.Remove();
+    if (change.IsClients()) coming_.Remove(isNews);
     return hr;
 }
 
 // What wasn't called for by a client gives way to the turn of this object, which may also have begun without it.
 bool CCoZFile::IsWanted(const Change& change) {
+    if (change.waiting) return IsPlaying() && readers_.Other() == change.waiting;
     return !change.IsOnlyOffAir() || (IsOffAir() && (change.IsSameFilm() || programme_.FindLost(change.target)));
 }
 
@@ -115,9 +118,10 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
     if (!IsWanted(change)) return E_ABORT;
+    if (change.waiting) return BeginRenewal(change);
     ChangeType& type = change.type;
-    const uint64_t before = std::exchange(change.departures, departures_);
-    if (type == ChangeType::Break && before != change.departures)
+    const uint64_t before = std::exchange(change.departure, departure_.Number());
+    if (type == ChangeType::Break && before != change.departure)
         return E_ABORT;    // all others are for the next one too
     const bool plays = change.plays = IsPlaying();
     change.isOnAir = IsOnAir();
@@ -155,6 +159,21 @@ HRESULT CCoZFile::BeginChange(Change& change) {
     } else if (!again) {
         SetTarget(change);
     }
+    return S_OK;
+}
+
+// In a turn.
+HRESULT CCoZFile::BeginRenewal(Change& change) {
+    change.isBeside = true;
+    if (const std::optional<WaitingTarget> next = programme_.Next())
+        change.target = *next;
+    else    // the present one's next pass
+        change.target = {
+            .path = TargetPath(), .file = Tree().GetPropsNode("file"), .settings = XMLParse::CreateNode("file")};
+    if (!change.target.interruptedAt) return S_OK;
+    if (change.target.interruptedAt->shown.IsShown()) return E_ABORT;    // it only ends
+    change.position = change.target.interruptedAt->position;
+    if (change.position >= 0) ReadNextPosition(change.waiting.Get(), &change.position);
     return S_OK;
 }
 
@@ -210,14 +229,19 @@ void CCoZFile::SetTarget(Change& change) {
 }
 
 HRESULT CCoZFile::OpenTarget(Change& change) {
-    const FileReaders::How how{.present = Present::IsReplaced, .position = change.position, .files = change.files};
-    ReadStubOf(change.target);
+    const FileReaders::How how{.present = Present::IsReplaced,
+                               .position = change.position,
+                               .least = change.waiting ? eZS_Paused : eZS_Error,
+                               .isAhead = static_cast<bool>(change.waiting),
+                               .files = change.files};
+    if (!change.waiting) ReadStubOf(change.target);
     const FileReaders::Target target{change.target.path, change.target.file};
     if (change.cause != Change::Cause::Option) coming_.Opens(change.type == ChangeType::Break);
     const HRESULT hr = readers_.Open(FileReaders::kIncoming, how, &target);
     if (SUCCEEDED(hr) && change.IsSameFilm()) {
         const ComPtr<IZPacker_I> fresh = readers_.Incoming();
-        change.moved = HowFarMoved(readers_.Current().Get(), fresh.Get(), change.target.file, change.position);
+        const ComPtr<IZPacker_I> old = change.waiting ? change.waiting : readers_.Current();
+        change.moved = HowFarMoved(old.Get(), fresh.Get(), change.target.file, change.position);
         if (const auto file = fresh.As<IZFile>(); file && change.moved != 0) change.SendTo(file.Get(), change.position);
     }
     const bool isShown = FAILED(hr) || IsQueued(change.type) || AwaitPicture(change);
@@ -242,7 +266,7 @@ public:
     }
     // The present one still fades out; but it stands in a pause, and while a callback waits for this change.
     void AwaitFade() {
-        Wait(kLongestWait, [this] { return file_.fade_ == Fade::None || PresentStands(); });
+        Wait(kLongestWait, [this] { return file_.departure_.Get().fade == Departure::None || PresentStands(); });
     }
     // The incoming reader is sent to a picture that is still to come, and the present one ends before that.
     void AwaitPlace() {
@@ -255,7 +279,7 @@ private:
     double Wait(double longest, const std::function<bool()>& isOver) {
         const auto begin = Clock::now();
         auto waited = [&] { return std::chrono::duration<double>(Clock::now() - begin).count(); };
-        auto goesOn = [this] { return file_.IsPlaying() && file_.departures_ == change_.departures; };
+        auto goesOn = [this] { return file_.IsPlaying() && file_.departure_.Number() == change_.departure; };
         while (goesOn() && !isOver() && waited() < longest) SleepMillisecond();
         return waited();
     }
@@ -275,7 +299,8 @@ private:
         if (!file_.IsPlaying() || !file_.IsOnAir() || file_.StandsInPause()) return true;
         auto hasEnded = [this] { return file_.stretch_.Get().HasEnded(); };
         if (hasEnded()) Wait(kLeastLead, [&] { return !hasEnded(); });    // another pass may begin
-        return file_.stretch_.Get().reached >= ShownStretch::LastStands || file_.departures_ != change_.departures;
+        return file_.stretch_.Get().reached >= ShownStretch::LastStands ||
+               file_.departure_.Number() != change_.departure;
     }
 
     // False: the present one has come elsewhere, or to that place before the other was ready. `isLate`: it is always
@@ -326,7 +351,7 @@ private:
 // False: another target has come before its first picture.
 bool CCoZFile::AwaitPicture(Change& change) {
     const ComPtr<IZFile> reader = readers_.Incoming().As<IZFile>();
-    if (change.IsOnlyOffAir()) return AwaitPictureOffAir([this] { return IsOffAir(); });
+    if (change.IsOnlyOffAir()) return AwaitPictureOffAir(change);
     if (!reader || IsInside() || !IsOnAir()) return true;
     Succession succession(*this, change, reader);
     if (!succession.AwaitPicture()) return false;
@@ -338,12 +363,12 @@ bool CCoZFile::AwaitPicture(Change& change) {
 }
 
 // Of the incoming reader. What waits until then may be wanted at any time, and another target at once.
-bool CCoZFile::AwaitPictureOffAir(const std::function<bool()>& isWanted) {
+bool CCoZFile::AwaitPictureOffAir(const Change& change) {
     const ComPtr<IZPacker_I> reader = readers_.Incoming();
     const auto latest = Clock::now() + std::chrono::duration<double>(kLongestWait);
-    auto goOn = [&] { return isWanted() && !coming_.MakesRoom() && Clock::now() < latest; };
+    auto goOn = [&] { return IsWanted(change) && !coming_.MakesRoom() && Clock::now() < latest; };
     while (reader && !FileReaders::HasPicture(reader.Get()) && goOn()) SleepMillisecond();
-    return reader && isWanted() && FileReaders::HasPicture(reader.Get());
+    return reader && IsWanted(change) && FileReaders::HasPicture(reader.Get());
 }
 
 // The middle of the one behind what the present reader has shown.
@@ -373,10 +398,13 @@ HRESULT CCoZFile::EndChange(Change& change, HRESULT opened) {
 
 // In a turn.
 HRESULT CCoZFile::TakeOver(Change& change, HRESULT opened) {
+    if (change.waiting) return RenewWaiting(change);
     const ChangeType type = change.type;
     const bool isClosed = GetState() < eZS_Stopped, isPresent = programme_.Present().number == change.present;
-    const bool hasLeft = departures_ != change.departures;
-    const bool comesTooLate = (type == ChangeType::Break && hasLeft) || (type == ChangeType::Replace && !isPresent);
+    const bool hasLeft = departure_.Number() != change.departure;
+    // For news, or behind a last picture that has stood for this.
+    const bool hasMissedTurn = hasLeft && (type == ChangeType::Break || (change.IsClients() && coming_.AreLate()));
+    const bool comesTooLate = hasMissedTurn || (type == ChangeType::Replace && !isPresent);
     if (isPresent)
         KeepChanges(change.before, PresentOptions(), change.target.file,
                     {.isOtherFilm = change.isOtherFilm,
@@ -432,19 +460,30 @@ HRESULT CCoZFile::QueueOpen(Change& change) {
     return S_OK;
 }
 
+HRESULT CCoZFile::RenewWaiting(const Change& change) {
+    const WaitingTarget& target = change.target;
+    if (target.interruptedAt) {
+        if (change.moved != 0) programme_.SetPlace(target, target.interruptedAt->position + change.moved);
+        programme_.MarkRenewed(target);
+        if (const auto own = programme_.Own(); own && own->file == target.file) filmShift_ += ToRefTime(change.moved);
+    }
+    CloseOtherLater();
+    readers_.PutIncoming();
+    return S_OK;
+}
+
 HRESULT CCoZFile::InterruptPresent(Change& change) {
     const WaitingTarget present = PresentTarget(change.target.settings);
     const bool isOver = HaveNewsEnded(*present.interruptedAt);
-    {    // with NewsEnd_I: either its list goes on without this film, or the film isn't over any more
-        Hold hold(playLock_);
-        if (departures_ != change.departures) return E_ABORT;
+    auto goOn = [this] {    // either its list goes on without this film, or the film isn't over any more
         if (stretch_.Get().HasEnded()) stretch_.Begin();
-    }
+    };
+    if (!departure_.Before(change.departure, goOn)) return E_ABORT;
     const double position = BeginningOf(change.target.file);
     if (isOver) {
         change.ended = TargetName();
         programme_.ReplaceEnded(present);
-        return ReplaceReader(position, change.target);
+        return ReplaceReader(position, readers_.Incoming(), &change.target);
     }
     readers_.NameCurrent(present.file);
     PutBehind(present, StandsInFor(change.target));
@@ -462,13 +501,14 @@ HRESULT CCoZFile::ReplacePresent(Change& change) {
     if (change.type == ChangeType::Normal) programme_.Clear();
     if (!programme_.HasNext()) CloseOtherLater();
     const double place = AlignIncoming(change);
-    return ReplaceReader(change.type == ChangeType::Replace ? place : BeginningOf(change.target.file), change.target);
+    const double position = change.type == ChangeType::Replace ? place : BeginningOf(change.target.file);
+    return ReplaceReader(position, readers_.Incoming(), &change.target);
 }
 
-// By the incoming one.
-HRESULT CCoZFile::ReplaceReader(double position, const WaitingTarget& target) {
+// Of the present target, or by another target's.
+HRESULT CCoZFile::ReplaceReader(double position, const ComPtr<IZPacker_I>& by, const WaitingTarget* target) {
     const ComPtr<IZPacker_I> old = readers_.Current();
-    const HRESULT hr = ChangeReader(position, &target, readers_.Incoming().Get());
+    const HRESULT hr = ChangeReader(position, target, by.Get());
     CloseLater({old});
     return hr;
 }
@@ -476,7 +516,7 @@ HRESULT CCoZFile::ReplaceReader(double position, const WaitingTarget& target) {
 // What would come back behind other news only to end. What fades out may be sent back, and a loop begins again.
 bool CCoZFile::HaveNewsEnded(const WaitingTarget::Place& place) {
     const std::optional<WaitingTarget> next = programme_.Next();
-    if (!next || !next->interruptedAt || programme_.Present().fadesOut) return false;
+    if (!next || !next->interruptedAt || HasFadedOut()) return false;
     if (Repeats() && next->settings->GetAttribute("loop", nullptr)) return false;
     return place.shown.IsShown() || NewsAreOver_I(0);
 }

@@ -21,6 +21,7 @@ struct CCoZFile::Change {
     XMLParse::XMLNodePtr params;
     bool forceClose = false;
     FileReaders::FilesOnDisk files{};    // its own, as far as they are known
+    ComPtr<IZPacker_I> waiting{};        // it takes the place of this reader, behind the present target
 
     WaitingTarget target{};           // empty: to be made of the above
     bool isOtherFilm = false;         // beside the present one, and not in its place
@@ -30,7 +31,7 @@ struct CCoZFile::Change {
     double position = -1;             // where it takes over, in the present one; below 0: where it begins
     double moved = 0;                 // by which the same picture comes later in the new one
     uint64_t present = 0;             // the target that it replaces
-    uint64_t departures = 0;          // before the turn on air that it is meant for
+    uint64_t departure = 0;           // the one before the turn on air that it is meant for
     ComingTargets::Room room{};       // that it has made for another one, before it had a picture
     bool stands = false;              // that one does, as while a client's callback waits for this change
     XMLParse::XMLNodePtr before{};    // and that one's options

@@ -160,7 +160,7 @@ void CCoZFile::WatchDog::OnBroken(const ComPtr<IZPacker_I>& reader) {
         if (PlaysOut(reader)) return;
         if (Clock::now() < nextTry_) return;
         bool hasFailed = false;
-        if (Reopen(reader, &hasFailed)) file_.CloseReader(reader.Get());
+        Reopen(reader, &hasFailed);
         if (hasFailed) Fire("update-failed");    // with the locks free: a plug-in may call the list
     }
     // A list doesn't listen to the end of an item that isn't on air yet.
@@ -177,42 +177,24 @@ bool CCoZFile::WatchDog::PlaysOut(const ComPtr<IZPacker_I>& reader) {
     return hosted->AtEndGet_I() == S_OK || (file_.stretch_.Get().IsShown() && reader->PackerIsBusy_I());
 }
 
-// True: the broken reader has left its slot.
-bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed) {
+void CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed) {
     auto isOver = [&] { return !file_.IsPlaying() || file_.readers_.Current() != broken || PlaysOut(broken); };
-    if (isOver()) return false;
+    if (isOver()) return;
     if (!std::exchange(broken_.isUpdated, true)) Fire("update");
     if (std::string target = file_.TargetPath(); std::exchange(target_, target) != target) places_ = {};
-
     const bool wasLost = file_.stretch_.Get().isLost;
 
     // First, while the broken one delivers what it has.
     const auto hosted = broken.As<IZHosted_I>();
-    auto [successor, isSecondTry, isLate, isUnreadable] = OpenSuccessor(*hosted);
-    const bool isInList = file_.GetInternalReceiver() > 0, waits = isInList && !IsOnAir();
-    const bool canBeLeft = isInList && !waits && (file_.programme_.HasNext() || file_.CanBeLeft());
-    if (!successor && isUnreadable && isInList && !canBeLeft && IsDiskAway(target_)) {
-        isUnreadable = false;
-        isLate = true;
-    }
+    Successor next = OpenSuccessor(*hosted);
+    LostReader lost = Describe(next);
     Turn turn(file_, "WATCH_DOG", isOver);
     LockGuard hold(file_.ObjectLock(), "WATCH_DOG", isOver);
     if (!turn || !hold || isOver()) {    // stopped meanwhile: again after the next start
-        if (successor) successor->PackerClose_I();
-        return false;
+        if (next.reader) next.reader->PackerClose_I();
+        return;
     }
 
-    // A list goes on to another item, or comes to this one later: then the disk may be there again. While that doesn't
-    // answer, the list itself looks what else can play.
-    auto leaveToList = [&, isUnreadable = isUnreadable] {
-        nextTry_ = Clock::now() + kTryAgain;
-        if (IsUnseen()) return false;
-        file_.stretch_.Set(&ShownStretch::isLost, true);
-        *hasFailed = !wasLost;
-        broken_.endsOnAir = isUnreadable;
-        return false;
-    };
-    if (!successor && (isUnreadable || (isLate && isInList) || waits || canBeLeft)) return leaveToList();
     const double direction = file_.rate_ < 0 ? -1 : 1;
     const std::optional<double> pending = PendingPosition(*hosted);
     const double position = pending.value_or(file_.position_);
@@ -220,38 +202,66 @@ bool CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     ReopenPlaces places = places_;
     std::optional<double> place =
         wasWaiting ? places.AfterWaiting(position, direction) : places.After(position, direction);
-    if (place && isSecondTry) *place += direction * kSecondTry;
-    // The disk gives the film's beginning, and nothing from here on, or each server dies here.
-    if (!place && (isUnreadable || canBeLeft)) {
-        successor->PackerClose_I();
-        places_ = places;
-        return leaveToList();
+    if (place && next.isSecondTry) *place += direction * kSecondTry;
+    const bool isCutShort = place && direction > 0 && hosted->IsRewritten_I() && EndsBefore(next.reader, *place);
+    lost.hasPlace = place.has_value();
+    lost.isShownAgain = place == position && !isCutShort;
+    lost.isBehindEnd = isCutShort || (place && place != position && IsBeyondEnd(*place, direction));
+    lost.stands = file_.StandsInPause();
+
+    using Remedy = LostReader::Remedy;
+    const Remedy remedy = lost.Find();
+    const bool isTried = lost.isOpen ? remedy != Remedy::AwaitEndOfPause : remedy == Remedy::ShowRed;
+    if (isTried) places_ = places;
+    switch (remedy) {
+        case Remedy::LeaveToList:
+            if (next.reader) next.reader->PackerClose_I();
+            nextTry_ = Clock::now() + kTryAgain;
+            if (IsUnseen()) return;
+            file_.stretch_.Set(&ShownStretch::isLost, true);
+            *hasFailed = !wasLost;
+            broken_.endsOnAir = lost.isUnreadable;
+            return;
+        case Remedy::TryAgain:
+            nextTry_ = Clock::now() + kTryAgain;
+            return;
+        case Remedy::AwaitEndOfPause:
+            nextTry_ = Clock::now();
+            next.reader.As<IZFile>()->FilePlayStart();    // a feed drops what is old by then
+            file_.readers_.KeepSuccessor(next.reader);
+            return;
+        case Remedy::ShowRed:
+            *hasFailed = true;
+            place = position;
+            next.reader = OpenRed();
+            break;
+        case Remedy::End:
+            next.reader = nullptr;
+            break;
+        case Remedy::GoOn:
+            break;
     }
-    const bool isLacking = !successor;
-    // The picture that a pause holds stays there: what can't show it again waits for the end of that.
-    const bool isCutShort = place && direction > 0 && hosted->IsRewritten_I() && EndsBefore(successor, *place);
-    const bool showsOther = isLacking || isCutShort || place != position || file_.IsStreamTarget();
-    if (showsOther && file_.StandsInPause()) {
-        nextTry_ = Clock::now() + (isLacking ? kTryAgain : std::chrono::milliseconds());
-        if (isLacking) return false;
-        successor.As<IZFile>()->FilePlayStart();    // a feed drops what is old by then
-        file_.readers_.KeepSuccessor(successor);
-        return false;
-    }
-    places_ = places;
-    if (isLacking || !place) {
-        *hasFailed = true;
-        place = position;
-        successor = OpenRed();
-    }
-    if (!successor || isCutShort || (*place != position && IsBeyondEnd(*place, direction))) {
-        broken_.endsOnAir = true;
-        return false;
-    }
-    ChangeOver(*hosted, successor.Get(), *place - position);
-    standIn_ = isLacking ? successor.As<IZLink_I>() : nullptr;
+    broken_.endsOnAir = !next.reader;
+    if (!next.reader) return;
+    ChangeOver(*hosted, next.reader, *place - position);
+    standIn_ = lost.isOpen ? nullptr : next.reader.As<IZLink_I>();
     nextFilmTry_ = Clock::now() + kTryFilmAgain;
-    return true;
+}
+
+LostReader CCoZFile::WatchDog::Describe(const Successor& next) {
+    LostReader lost{.isOpen = static_cast<bool>(next.reader),
+                    .isLate = next.isLate,
+                    .isUnreadable = next.isUnreadable,
+                    .isStream = file_.IsStreamTarget(),
+                    .isInList = file_.GetInternalReceiver() > 0};
+    lost.awaitsTurn = lost.isInList && !IsOnAir();
+    lost.canBeLeft = lost.isInList && !lost.awaitsTurn && (file_.programme_.HasNext() || file_.CanBeLeft());
+    const bool isNeeded = !lost.isOpen && lost.isInList && !lost.canBeLeft;
+    if (lost.isUnreadable && isNeeded && IsDiskAway(target_)) {
+        lost.isUnreadable = false;
+        lost.isLate = true;
+    }
+    return lost;
 }
 
 // The red picture that plays for a film that couldn't be opened: its disk, or this program, may have lacked something
@@ -324,8 +334,8 @@ ComPtr<IZPacker_I> CCoZFile::WatchDog::OpenRed() {
 }
 
 // Behind the last picture that was shown, or further on by `jump`. In a pause that picture stays.
-void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double jump) {
-    const auto reader = QueryFor<IZFile>(successor);
+void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, const ComPtr<IZPacker_I>& successor, double jump) {
+    const auto reader = successor.As<IZFile>();
     const double preroll = std::abs(ReadOption(file_.Tree(), target_options::kPrerollIn, "file"));
     file_.LeaveReader();
     double place = file_.position_;
@@ -335,7 +345,7 @@ void CCoZFile::WatchDog::ChangeOver(IZHosted_I& broken, IZPacker_I* successor, d
     const double rate = file_.rate_;
     reader->FileRateSet(rate);
     reader->FilePosSet(place, preroll);
-    file_.ChangeReader(file_.position_ + jump, nullptr, successor);
+    file_.ReplaceReader(file_.position_ + jump, successor);
     // Clients steer without a turn, and until now that went to the broken one.
     if (file_.rate_ != rate) file_.PassRate();
     if (const std::optional<double> now = PendingPosition(broken); now && now != pending)

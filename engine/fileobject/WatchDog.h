@@ -5,6 +5,7 @@
 #include <string>
 
 #include "fileobject/CCoZFile.h"
+#include "fileobject/LostReader.h"
 #include "fileobject/ReopenPlaces.h"
 #include "foundation/SimpleThread.h"
 #include "packer/ReaderHost.h"
@@ -49,7 +50,8 @@ private:
     void NotePlaying(const ComPtr<IZPacker_I>& reader);
     void OnBroken(const ComPtr<IZPacker_I>& reader);
     bool PlaysOut(const ComPtr<IZPacker_I>& reader);
-    bool Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed);
+    void Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFailed);
+    LostReader Describe(const Successor& next);
     Successor OpenSuccessor(IZHosted_I& broken);
     bool StandsIn(const ComPtr<IZPacker_I>& reader);
     void TryFilmAgain(const ComPtr<IZPacker_I>& red);
@@ -57,7 +59,7 @@ private:
     static bool EndsBefore(const ComPtr<IZPacker_I>& successor, double place);
     bool IsBeyondEnd(double place, double direction);
     ComPtr<IZPacker_I> OpenRed();
-    void ChangeOver(IZHosted_I& broken, IZPacker_I* successor, double jump);
+    void ChangeOver(IZHosted_I& broken, const ComPtr<IZPacker_I>& successor, double jump);
     bool IsOnAir();
     bool IsUnseen();
     void Fire(std::string_view what, bool sync = false);

@@ -6,8 +6,8 @@
 #include <cmath>
 #include <utility>
 
-#include "fileobject/CCoZFile.h"
 #include "fileobject/ChangeType.h"
+#include "fileobject/FileCreation.h"
 #include "fileobject/FileSuccessor.h"
 #include "fileobject/FilmTimecodes.h"
 #include "fileobject/ObjectCommands.h"
@@ -89,7 +89,7 @@ HRESULT OpenInStep(const ComPtr<CCoZItem>& item, const std::function<HRESULT()>&
         *result = start();
         if (isFirst) record->opening.End(*result);
     });
-    if (opening.wait_until(since + CCoZFile::usualOpening.load()) == std::future_status::ready) return *result;
+    if (opening.wait_until(since + usualOpening.load()) == std::future_status::ready) return *result;
     QueueWork([item, opening] {
         opening.wait();
         item->BreakChanged();    // its length is known only now
@@ -118,12 +118,10 @@ ComPtr<IZObject> ResolveInnerObject(IUnknown* object) {
 
 CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner && !container) {
     InitProps(kItemProps);
-    inner_ = QueryFor<IUnknown>(inner);
-    record_ = ObjectRecord::Join(inner_.Get().Get(), QueryFor<IZLink_I>(Identity()).Get());
     container_.Set(container);
-    BindInner();
+    inner_.Begin(QueryFor<IUnknown>(inner));
     InitAttributes();
-    if (const auto film = inner_.Get().As<IZOwnFilm_I>()) filmShift_ = film->FilmShift_I();
+    filmShift_ = Film().shift;
     UpdateRange(PlayRange::Scope::WithPosition);
 }
 
@@ -149,13 +147,11 @@ void CCoZItem::DeclareHalts() {
 // An item that is opened after its close would play on without a receiver, kept alive by its own threads.
 void CCoZItem::FinalRelease() {
     const ComPtr<IZObject> object = inner_.Get().As<IZObject>();
-    const bool hasLeft = !isBound_ && object.As<IZContainerItem_I>();    // a list that others may play by now
+    const bool hasLeft = inner_.IsUnboundList();    // others may play it by now
     bool isOurs = false;
     auto leave = [&] {
         const bool isExternal = ReadOption(Tree(), item_options::kExternalObject);
-        ComPtr<IUnknown> none;
-        isOurs = ExchangeInner(&none) && object && !hasLeft && !isExternal;
-        LeaveOriginal();
+        isOurs = inner_.Leave() && object && !hasLeft && !isExternal;
         return S_OK;
     };
     auto close = [&] {
@@ -167,27 +163,6 @@ void CCoZItem::FinalRelease() {
     // Nobody could take an exception here, and what stays open would go on.
     while (ComCall(leave) == E_OUTOFMEMORY) SleepMillisecond();
     while (isOurs && ComCall(close) == E_OUTOFMEMORY) SleepMillisecond();
-}
-
-// True when no other item plays the old one.
-bool CCoZItem::ExchangeInner(ComPtr<IUnknown>* object) {
-    UnbindInner();
-    const ComPtr<IZLink_I> self = QueryFor<IZLink_I>(Identity());
-    std::shared_ptr<ObjectRecord> record = ObjectRecord::Join(object->Get(), self.Get());
-    {
-        Hold hold(recordLock_);
-        std::swap(record, record_);
-        *object = inner_.Exchange(std::move(*object));
-    }
-    return record->Leave(self.Get());
-}
-
-ComPtr<IUnknown> CCoZItem::ReplaceInner(IUnknown* object) {
-    ComPtr<IUnknown> other = QueryFor<IUnknown>(object);
-    if (other == inner_.Get()) return other;
-    ExchangeInner(&other);
-    BindInner();
-    return other;
 }
 
 HRESULT CCoZItem::DetachItemObject() {
@@ -214,81 +189,9 @@ HRESULT CCoZItem::PlayCopy(bool goesOn, const std::function<bool()>& isNeeded) {
     if (HRESULT hr = CopyInnerObject(inner_.Get(), &copy); FAILED(hr)) return hr;
     if (!isNeeded()) return S_FALSE;
     const int64_t position = Position();
-    if (const ComPtr<IUnknown> original = inner_.Get(); !original_.Get()) {
-        ObjectRecord::Join(original.Get(), QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
-        original_ = original;
-        isOriginalBound_ = isBound_.exchange(false);    // so it isn't given up
-    }
+    inner_.KeepOriginal();
     ReplaceInner(copy.Get());
     return goesOn ? ItemFilePosSet(ToSeconds(position)) : S_OK;
-}
-
-std::shared_ptr<ObjectRecord> CCoZItem::Record() const {
-    Hold hold(recordLock_);
-    return record_;
-}
-
-// A list inside the item plays into the list around it until the item leaves that one.
-void CCoZItem::BindInner() {
-    auto inner = inner_.Get().As<IZContainerItem_I>();
-    ComPtr<IZContainer_I> list = container_.Get();
-    if (inner && list && !isBound_.exchange(true)) isBound_ = SUCCEEDED(inner->ContainerSet_I(list.Get()));
-}
-
-void CCoZItem::UnbindInner() {
-    if (isBound_.exchange(false)) GiveUp(inner_.Get());
-}
-
-// Another list may have it on air, and the item there takes it over.
-void CCoZItem::GiveUp(const ComPtr<IUnknown>& nested) {
-    const auto list = nested.As<IZContainerItem_I>();
-    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(nested.Get());
-    for (const ComPtr<IUnknown>& holder : record ? record->Holders() : std::vector<ComPtr<IUnknown>>()) {
-        const ComPtr<CCoZItem> heir = Of(holder.Get());
-        const ComPtr<IZContainer_I> container = heir->container_.Get();
-        std::atomic<bool>& isBound = heir->inner_.Get() == nested ? heir->isBound_ : heir->isOriginalBound_;
-        if (heir.Get() == this || !container || isBound.exchange(true)) continue;
-        if (list->ContainerLeave_I(container.Get()) != S_OK) isBound = false;
-        return;
-    }
-    list->ContainerLeave_I(nullptr);
-}
-
-void CCoZItem::TakeOriginalBack() {
-    if (const ComPtr<IUnknown> original = original_.Get()) ReplaceInner(original.Get());
-    LeaveOriginal();
-}
-
-void CCoZItem::LeaveOriginal() {
-    const ComPtr<IUnknown> original = original_.Detach();
-    if (!original) return;
-    if (isOriginalBound_.exchange(false)) GiveUp(original);
-    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(original.Get());
-    if (record) record->Leave(QueryFor<IZLink_I>(Identity()).Get(), ObjectRecord::Role::Owner);
-}
-
-// Which may play the object later.
-bool CCoZItem::IsInOtherList() const {
-    const ComPtr<IUnknown> own = FindList();
-    return std::ranges::any_of(Record()->Holders(), [&](const ComPtr<IUnknown>& holder) {
-        const ComPtr<IUnknown> list = Of(holder.Get())->FindList();
-        return list && !IsSameObject(list.Get(), own.Get());
-    });
-}
-
-// The item that keeps the object open in another list, since it plays there or comes next. A feed is closed all the
-// same: it may have lost its sender, or have to leave its port.
-ComPtr<CCoZItem> CCoZItem::FindHeir() {
-    const std::vector<ComPtr<IUnknown>> items = Record()->Items();
-    if (items.size() < 2 || Outlook::IsRemote(this)) return nullptr;
-    const ComPtr<IUnknown> own = FindList();
-    for (const ComPtr<IUnknown>& other : items) {
-        ComPtr<CCoZItem> item = Of(other.Get());
-        const ComPtr<IUnknown> list = item->FindList();
-        const NestedList around(list.As<IZContainerItem_I>());
-        if (around && !IsSameObject(list.Get(), own.Get()) && around->closer.KeepsReady(item)) return item;
-    }
-    return nullptr;
 }
 
 // ---- What it is ----
@@ -321,45 +224,24 @@ ePlayPhase CCoZItem::Phase() const {
     return phase;
 }
 
-bool CCoZItem::IsInterrupted() const {
+FilmState CCoZItem::Film() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(nullptr) == S_OK;
-}
-
-bool CCoZItem::AwaitsFilm() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsAwaited_I() == S_OK;
+    return film ? film->FilmState_I() : FilmState();
 }
 
 std::optional<double> CCoZItem::InterruptedAt() {
-    double position = 0;
-    const auto film = IsPlaylistItem() ? nullptr : inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(&position) == S_OK ? std::optional(position) : std::nullopt;
+    const FilmState film = IsPlaylistItem() ? FilmState() : Film();
+    return film.isInterrupted ? std::optional(film.position) : std::nullopt;
 }
 
 bool CCoZItem::HasWaitingTarget() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmHasNext_I() == S_OK;
-}
-
-bool CCoZItem::GetsTarget() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsChanging_I();
-}
-
-bool CCoZItem::HasToldStart() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmIsTold_I();
+    const NestedList nested(inner_.Get().As<IZContainerItem_I>());
+    return nested ? nested->play.HasMoreBehindEnd() : Film().hasNext;
 }
 
 std::map<std::string, HRESULT> CCoZItem::Lacks() const {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     return film ? film->FilmLacks_I() : std::map<std::string, HRESULT>();
-}
-
-FilmSupply CCoZItem::Supply() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film ? film->FilmSupply_I() : FilmSupply::Comes;
 }
 
 bool CCoZItem::GoesOnBehindItsEnd(bool isLost) {
@@ -390,11 +272,6 @@ void CCoZItem::PrepareWaitingTarget(const std::function<bool()>& isWanted) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NextPrepare_I(isWanted);
 }
 
-bool CCoZItem::EndsAgain() const {
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmEndsAgain_I() == S_OK;
-}
-
 void CCoZItem::MarkLeft(bool isOver) {
     Breaks().MarkLeft();
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak()) playing->MarkLeft(isOver);
@@ -410,10 +287,12 @@ void CCoZItem::EndNews() {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->NewsEnd_I();
 }
 
-bool CCoZItem::HasNewsFirst() const {
-    double position = 0;
-    const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film && film->FilmPosGet_I(&position) == S_OK && ToRefTime(position) <= range_.Get().in;
+bool CCoZItem::HasNewsFirst(const FilmState& film) const {
+    if (!film.isInterrupted) return false;
+    double position = film.position;
+    const auto list = inner_.Get().As<IZPlaylist>();
+    if (list && list->PlaylistPosGet(nullptr, nullptr, nullptr, &position) != S_OK) return false;
+    return ToRefTime(position) <= range_.Get().in;
 }
 
 void CCoZItem::TurnNews(const ListRate& listRate) {
@@ -428,7 +307,10 @@ void CCoZItem::GoBehindNews(int64_t time, bool isOver) {
     if (const auto film = inner_.Get().As<IZOwnFilm_I>()) film->FilmGoBack_I(ToSeconds(time) + kMargin);
 }
 
-bool CCoZItem::PlaysNews() { return InterruptedAt() && !(HasNewsFirst() && !ItemPackerReceiverGet()); }
+bool CCoZItem::PlaysNews() {
+    const FilmState film = Film();
+    return film.isInterrupted && !IsPlaylistItem() && (!HasNewsFirst(film) || ItemPackerReceiverGet());
+}
 
 bool CCoZItem::HasBegunNews() {
     const ComPtr<IZFile> file = InterruptedAt() ? PositionedFile() : nullptr;
@@ -444,7 +326,7 @@ void CCoZItem::BeginNewsAgain() {
 
 void CCoZItem::CallOffNews() {
     EndNews();
-    if (IsPlaylistItem() && HasNewsFirst()) SeekInner(ToSeconds(range_.Get().in), true);
+    if (IsPlaylistItem() && HasNewsFirst(Film())) SeekInner(ToSeconds(range_.Get().in), true);
     if (const auto film = inner_.Get().As<IZOwnFilm_I>(); film && film->FilmResume_I(true) == S_OK)
         Record()->cue.MarkMoved();
 }
@@ -654,7 +536,7 @@ int64_t CCoZItem::PlaceBreaks(const PlayRange::Values& range) {
 void CCoZItem::FollowShift() {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
     if (!film) return;
-    const int64_t shift = film->FilmShift_I();
+    const int64_t shift = film->FilmState_I().shift;
     const bool hasPlace = Breaks().FollowShift(shift);
     if (!IsPlaylistItem()) {    // its range has moved too
         if (filmShift_.exchange(shift) != shift) QueueWork([item = ComPtr<CCoZItem>(this)] { item->BreakChanged(); });
@@ -738,8 +620,8 @@ int64_t CCoZItem::PlayPosition() const {
 int64_t CCoZItem::ItemTimeWithBreaks(int64_t position, bool store, std::optional<bool> isNews) {
     if (IsCommand()) return times_->offset;
     int64_t played, place;
-    const bool isNewsTime = isNews.value_or(IsInterrupted());
-    bool stands = isNewsTime || (IsPlaylistItem() && IsInterrupted());    // inside by a break at its time of day, too
+    const bool isInterrupted = IsInterrupted(), isNewsTime = isNews.value_or(isInterrupted);
+    bool stands = isNewsTime || (IsPlaylistItem() && isInterrupted);    // inside by a break at its time of day, too
     if (const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak(); playing && playing->HasClockTime()) {
         const int64_t inBreak = playing->ItemTimeWithBreaks(position, store, isNews) - playing->ListOffset();
         return times_->offset + PlayPosition() + inBreak;    // as with what interrupts the film
@@ -813,7 +695,7 @@ bool CCoZItem::SetActive(ComPtr<CCoZItem> item) {
 HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     ComPtr<IUnknown> inner = inner_.Get();
     if (!inner) return E_NOINTERFACE;
-    BindInner();
+    inner_.Bind();
     ComPtr<IZFile> file = inner.As<IZFile>();
     // Its target may have got its name, or that list its items, since the item was added.
     if (file && ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
@@ -841,7 +723,7 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
 }
 
 HRESULT CCoZItem::OpenList() {
-    BindInner();
+    inner_.Bind();
     const ComPtr<IUnknown> inner = inner_.Get();
     if (ClosesRing(inner.Get(), container_.Get().Get())) return E_INVALIDARG;
     const HRESULT hr = Phase() == ePP_Closed ? ObjectStart(nullptr) : S_OK;
@@ -858,7 +740,7 @@ HRESULT CCoZItem::ItemFilePosSet(double position, bool precise) {
 
 // Unlike a client's position this doesn't call off news that it has been given since, nor those still being opened.
 void CCoZItem::ReturnTo(double position) {
-    if (HasNewsFirst() && !IsPlaylistItem()) return;
+    if (!IsPlaylistItem() && HasNewsFirst(Film())) return;
     Record()->cue.MarkSeeked();
     SeekInner(position, true);
 }
@@ -906,7 +788,7 @@ void CCoZItem::CueToStart(const ListRate& listRate, int64_t playsUntil) {
         return range.in + Breaks().MapPlayPosToBreak(playsUntil - ToRefTime(kMargin), false).inItem;
     };
     const bool isThere = Record()->cue.ToStart([&] {
-        if (IsPlaylistItem() && HasNewsFirst()) return;    // a position would end them
+        if (IsPlaylistItem() && HasNewsFirst(Film())) return;    // a position would end them
         // A nested list that was left in the middle, perhaps in a pause, begins anew as one that has ended.
         if (IsPlaylistItem() && Phase() == ePP_Running) InnerFile()->FilePlayStop(0);
         if (Record()->cue.IsInUse()) return;    // a handler of that stop has sent it elsewhere
@@ -959,10 +841,10 @@ bool CCoZItem::IsBehindRange() {
 bool CCoZItem::HasFadedOut() {
     const ItemCue& cue = Record()->cue;
     if (!cue.HasLeft() || cue.IsSent() || HasWaitingTarget()) return false;    // that follows when it ends on air
+    if (IsInterrupted()) return false;
     if (const NestedList nested(this); nested)
-        return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed() && !IsInterrupted();
-    const bool isFilm = !IsInterrupted() && !NeedsItemTime() && !PlaysOtherObject();
-    return IsBehindRange() || (isFilm && Phase() == ePP_Ended);
+        return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed();
+    return IsBehindRange() || (!NeedsItemTime() && !PlaysOtherObject() && Phase() == ePP_Ended);
 }
 
 bool CCoZItem::IsCutShort() {
@@ -1063,18 +945,17 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     }
 
     ComPtr<IUnknown> inner = inner_.Get();
-    const bool belongsElsewhere = !isBound_ && container_.Get() && inner.As<IZContainerItem_I>();
-    if (belongsElsewhere) return S_FALSE;    // a nested list that was unbound, or plays in another container
+    if (inner_.IsUnboundList() && container_.Get()) return S_FALSE;    // it plays in another one
     const ComPtr<IUnknown> receiver = ItemPackerReceiverGet();
     const bool isOnAirElsewhere = receiver && Record()->Items().size() > 1 && !IsHeldBy(receiver.Get());
-    const ComPtr<CCoZItem> heir = isOnAirElsewhere ? nullptr : FindHeir();
+    const ComPtr<CCoZItem> heir = isOnAirElsewhere ? nullptr : inner_.FindHeir();
     if (heir) heir->TakeBack();
     if (isOnAirElsewhere || heir) {
-        if (hasLeft) UnbindInner();
+        if (hasLeft) inner_.Unbind();
         return S_FALSE;
     }
     std::string feedsItem;
-    const bool clearList = full && IsPlaylistItem() && !IsInOtherList() &&
+    const bool clearList = full && IsPlaylistItem() && !inner_.IsInOtherList() &&
                            PropsGetAny(inner.Get(), output_options::kInternalReceiver.path, &feedsItem) == S_OK;
     if (clearList)
         PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, "0");    // or it would keep its entries
@@ -1090,8 +971,8 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
     if (Record()->cue.IsSeeked() && !IsPlaylistItem() && !IsTimedOnAir())
         if (const ComPtr<IZFile> film = PositionedFile()) film->FilePosSet(ToSeconds(Position()), 0);
     if (clearList) PropsSetAny(inner.Get(), output_options::kInternalReceiver.path, feedsItem);
-    TakeOriginalBack();
-    if (hasLeft) UnbindInner();
+    inner_.TakeOriginalBack();
+    if (hasLeft) inner_.Unbind();
     return hr;
 }
 
@@ -1463,7 +1344,7 @@ HRESULT CCoZItem::PropsChanged(std::string_view path) {
         if (isAll || FindNameIndex({"time", "pos"}, path) >= 0) RangeChanged();
     } else if (isOneOf(item_options::kLiveDuration, list_options::kIn, list_options::kOut) ||
                NamesOption(path, output_options::kConvertInItem, "object") ||
-               FindNameIndex({"file::in", "file::out", "file::duration"}, path) >= 0) {
+               FindNameIndex({"file::in", "file::out", "file::duration", "file::tc_in", "file::tc_out"}, path) >= 0) {
         RangeChanged();
     }
     if (!IsCommand() && isOneOf(item_options::kRelativeBreaks)) BreakChanged();

@@ -18,9 +18,9 @@
 #include "playlist/IZDeckControlRedir.h"
 #include "playlist/ItemCommand.h"
 #include "playlist/ItemForwards.h"
+#include "playlist/ItemObject.h"
 #include "playlist/ListOptions.h"
 #include "playlist/LiveItemTime.h"
-#include "playlist/ObjectRecord.h"
 #include "readers/PlayRange.h"
 #include "transitions/ThroughPicture.h"
 #include "transitions/TransitionItem.h"
@@ -118,22 +118,18 @@ public:
     bool PlaysOtherObject();    // by its name
     // What others send may stay away. Then the item's range goes on while the last picture stands.
     bool IsTimedOnAir() { return NeedsItemTime() || (PlaysOtherObject() && !IsInterrupted()); }
-    // Another target plays in place of its film, or of one in its list. The range, the breaks and the place in the list
-    // stay the film's; to a client IZFile speaks of what plays.
-    bool IsInterrupted() const;
-    bool AwaitsFilm() const;                           // which was interrupted until now, and isn't open yet
+    // Another target may play in place of its film, or of one in its list. The range, the breaks and the place in the
+    // list stay the film's; to a client IZFile speaks of what plays.
+    FilmState Film() const;
+    bool IsInterrupted() const { return Film().isInterrupted; }
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
-    FilmSupply Supply() const;
-    bool HasWaitingTarget() const;    // in its object, behind what plays: interrupted or queued
+    bool HasWaitingTarget() const;    // in its object, behind what plays: interrupted or queued. Also in a nested list
     // With that target: one that was queued since the end, or behind a lost feed any. Without one it may repeat.
     bool GoesOnBehindItsEnd(bool isLost = false);
     void FilmBegins(bool isAnew);                                        // see IZFilmPlayer_I
     void PrepareFilm(const std::function<bool()>& isWanted);             // before a position ends what interrupts it
     void PrepareWaitingTarget(const std::function<bool()>& isWanted);    // before GoesOnBehindItsEnd
-    bool GetsTarget() const;                                             // see FilmIsChanging_I
-    bool HasToldStart() const;                                           // see FilmIsTold_I
-    bool EndsAgain() const;                                              // it had ended before that
     // The list has gone on: news and breaks that aren't open yet come too late. `isOver`: see FilmLeft_I.
     void MarkLeft(bool isOver = true);
     void ReturnToEnd();       // the list has come back to it since: see FilmReturns_I
@@ -214,10 +210,10 @@ public:
     // closes the list.
     HRESULT RestItem(bool pluginsLeave = false);
     // Shared with all items of the same object, and another one after ReplaceInner.
-    std::shared_ptr<ObjectRecord> Record() const;
+    std::shared_ptr<ObjectRecord> Record() const { return inner_.Record(); }
     // The item plays this object from now on. The old one is handed out as it is, running and connected; other items
     // may still play it. Inside a step of the list.
-    ComPtr<IUnknown> ReplaceInner(IUnknown* object);
+    ComPtr<IUnknown> ReplaceInner(IUnknown* object) { return inner_.Replace(QueryFor<IUnknown>(object)); }
     HRESULT DetachItemObject() override;    // E_NOTIMPL for a nested list
     bool PlayOnBehindEnd() override;
     // A copy, closed, plays in place of the object until CloseItem; with `goesOn` from where that is. Fails when there
@@ -269,19 +265,11 @@ public:
 
 private:
     void FinalRelease() override;
-    bool HasNewsFirst() const;    // they are to come before its first picture
-    bool PlaysNews();             // to which a client's position belongs; before its turn it is one in the film
-    bool ExchangeInner(ComPtr<IUnknown>* object);
+    bool HasNewsFirst(const FilmState& film) const;    // they are to come before its first picture
+    bool PlaysNews();    // to which a client's position belongs; before its turn it is one in the film
     // A nested list that has left plays into this one no more.
     HRESULT CloseInner(bool full, bool hasLeft, bool pluginsLeave);
     LiveItemTime::Range LiveRange();
-    void BindInner();
-    void UnbindInner();
-    void GiveUp(const ComPtr<IUnknown>& nested);
-    void TakeOriginalBack();
-    void LeaveOriginal();
-    bool IsInOtherList() const;
-    ComPtr<CCoZItem> FindHeir();
     void InitAttributes();
     bool SetTitles(const std::string& path, const std::string& value);
     void DeclareHalts();
@@ -331,21 +319,16 @@ private:
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
 
-    CAutoObj<IUnknown> inner_;
-    CAutoObj<IUnknown> original_;    // while a copy plays
+    friend ItemObject;
     const bool isBackground_;
     ContainerLink container_;
-    std::atomic<bool> isBound_{false};    // the inner list has our container for its own, through us
-    std::atomic<bool> isOriginalBound_{false};
+    ItemObject inner_{*this, container_};
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
     CAutoObj<IZLink_I> targetAbove_;    // the command's target, when that holds us
     PlayRange range_{*this};
     LiveItemTime live_;
     std::atomic<bool> targetDefault_{false};
-    mutable Lock recordLock_;
-    std::shared_ptr<ObjectRecord> record_ GUARDED_BY(recordLock_);
-
     ThroughPictures throughPictures_;
 
     std::atomic<double> rateFactor_{1.0};

@@ -629,10 +629,10 @@ void CCoZPlaylist::OnOutgoingEnd(IUnknown* source) {
     });
 }
 
-HRESULT CCoZPlaylist::FilmPosGet_I(double* position) {
+// Its items tell the rest themselves.
+FilmState CCoZPlaylist::FilmState_I() {
     const Item owner = list_.IsPlaying() ? WithoutCommand(list_.items.Current()) : Item(), playing = ActiveForm(owner);
-    if (!playing || !TakesNoTime(owner, playing)) return S_FALSE;
-    return position ? PlaylistPosGet(nullptr, nullptr, nullptr, position) : S_OK;
+    return {.isInterrupted = playing && TakesNoTime(owner, playing), .shift = list_.items.Shift()};
 }
 
 void CCoZPlaylist::FilmReturns_I() {
@@ -670,7 +670,7 @@ HRESULT CCoZPlaylist::FilmFadesOut_I() {
 
 HRESULT CCoZPlaylist::FilmLeavesHere_I(int64_t time) {
     const Item playing = list_.GetPlayingItem();
-    list_.position.LeaveAt(time, FilmPosGet_I(nullptr) == S_OK);
+    list_.position.LeaveAt(time, FilmState_I().isInterrupted);
     const auto film = playing ? playing->InnerObject().As<IZOwnFilm_I>() : nullptr;
     return film ? film->FilmLeavesHere_I(playing->Position()) : S_FALSE;
 }

@@ -59,11 +59,9 @@ public:
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
 
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
-    HRESULT FilmPosGet_I(double* position) override;
+    FilmState FilmState_I() override;
     std::string FilmName_I() override;
     std::string NextName_I() override { return FilmName_I(); }
-    int64_t FilmShift_I() override { return list_.items.Shift(); }
-    HRESULT FilmIsAwaited_I() override { return S_FALSE; }
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that
@@ -72,14 +70,9 @@ public:
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
     HRESULT NewsFirst_I(double) override { return S_FALSE; }
-    HRESULT FilmHasNext_I() override { return list_.play.HasMoreBehindEnd() ? S_OK : S_FALSE; }
     std::map<std::string, HRESULT> FilmLacks_I() override { return {}; }    // it tells of its own items
-    bool FilmIsTold_I() override { return false; }
-    bool FilmIsChanging_I() override { return false; }
-    FilmSupply FilmSupply_I() override { return FilmSupply::Comes; }
     HRESULT FilmNext_I(bool) override;
     void NextPrepare_I(const std::function<bool()>&) override {}
-    HRESULT FilmEndsAgain_I() override { return S_FALSE; }
     HRESULT FilmFadesOut_I() override;
     HRESULT FilmLeavesHere_I(int64_t time) override;
     void FilmStands_I() override;

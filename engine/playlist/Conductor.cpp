@@ -313,7 +313,8 @@ bool Conductor::AwaitGap(const ItemList::Item& playing) {
 // Behind news an item may have to be called again, and has no frame yet before which its breaks could come.
 void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
     if (list_.owner.ListState() != eZS_Running || playing != list_.items.Current()) return;
-    if ((playing->IsInterrupted() && !playing->AwaitsFilm()) || !list_.breaks.FindDue(playing)) return;
+    const FilmState film = playing->Film();
+    if ((film.isInterrupted && !film.isAwaited) || !list_.breaks.FindDue(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     TellOnly(Fact::BreakDue, source.Get(), [this, source] {
         list_.breaks.StartDueBreaks(source.Get());

@@ -4,7 +4,8 @@
 
 #include "exchange/ExchangeOptions.h"
 #include "exchange/SenderList.h"
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
+#include "fileobject/FileSuccessor.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextTools.h"
@@ -175,7 +176,7 @@ private:
     }
     bool IsLate() const {
         const auto spent = std::chrono::steady_clock::now() - order_.since;
-        return spent > CCoZFile::usualOpening.load() || IsRemoteTarget(ToUtf8(order_.path));
+        return spent > usualOpening.load() || IsRemoteTarget(ToUtf8(order_.path));
     }
 
     const ComPtr<IZObject> object_;

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "exchange/Relay.h"
-#include "fileobject/CCoZFile.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/WorkPool.h"
@@ -446,7 +445,7 @@ HRESULT ItemStarter::OpenNow(const Item& item, Request request, From from, doubl
     if (Outlook::IsRemote(item)) item->ObjectStateGet(&state);
     if (state > eZS_Stopped || (state == eZS_Stopped && item->Phase() == ePP_Opening)) {
         // A client's target is just coming there, or has come since: a close would end it. The next look tries again.
-        if (item->GetsTarget() || list_.outlook.IsOpen(item)) return E_ABORT;
+        if (item->Film().isChanging || list_.outlook.IsOpen(item)) return E_ABORT;
         item->RestItem();
     }
     // A seek of what has ended on air would say that it plays on, and end the wait for its sender.

@@ -132,7 +132,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
     if (list_.owner.ListState() == eZS_Running) {
         const Item current = list_.items.Current();
         const Halt pause = Halts(current, nullptr, list_.owner.Tree()).pauseOut;
-        const bool hasPaused = (ActiveForm(current)->EndsAgain() && list_.play.HasStoodBehind(current)) ||
+        const bool hasPaused = (ActiveForm(current)->Film().endsAgain && list_.play.HasStoodBehind(current)) ||
                                (current->IsInBreak() && list_.play.HasStayedBehind(current));
         if (pause && hasPicture && !hasPaused) {
             list_.play.PauseAtEnd(pause.seconds);

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "exchange/Relay.h"
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
 #include "foundation/TextTools.h"
 #include "packer/IZPackerImpl.h"
 #include "packer/TargetOptions.h"
@@ -72,7 +72,7 @@ bool Outlook::IsOpen(const Item& item) const {
 
 // An opening lasts until the "start" handlers of the item have returned. They may call the list, or hang, and the item
 // is open by then.
-bool Outlook::IsOpening(const Item& item) { return item->Record()->opening.Get().isUnderWay && !item->HasToldStart(); }
+bool Outlook::IsOpening(const Item& item) { return item->Record()->opening.Get().isUnderWay && !item->Film().isTold; }
 
 // What couldn't be opened ahead of its turn is no substitute for what plays or may still come. Nor is what still opens
 // on a disk that has been silent for as long as it may.
@@ -95,9 +95,9 @@ Awaited Outlook::About(const Item& item) const {
         isRemote ? LongestSilence(item) : LimitOf(item->InnerObject().Get(), target_options::kReadFileWait);
     return {.isRemote = isRemote,
             .isFilling = IsFilling(item),
-            .begins = isRemote && NestedList::SourceOf(item)->Supply() == FilmSupply::Begins,
+            .begins = isRemote && NestedList::SourceOf(item)->Film().supply == FilmSupply::Begins,
             .silence = silence,
-            .usual = CCoZFile::usualOpening.load(),
+            .usual = usualOpening.load(),
             .tries = item->Record()->opening.Get()};
 }
 
@@ -288,7 +288,7 @@ bool Outlook::IsLost(const Item& playing) {
     const NestedList nested(playing);
     const Item source = nested ? nested.Source() : Item();
     if (nested) return source && IsLost(source) && !nested->outlook.HasSubstitute(source);
-    return playing->Supply() == FilmSupply::Lost;
+    return playing->Film().supply == FilmSupply::Lost;
 }
 
 bool Outlook::HasOther(const Item& playing) const {

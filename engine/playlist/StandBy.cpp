@@ -5,7 +5,7 @@
 #include <memory>
 #include <set>
 
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
 #include "packer/IZPackerImpl.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/DiskState.h"
@@ -359,7 +359,7 @@ bool StandBy::IsBeingMoved() {
     const auto now = ItemOpening::Clock::now();
     ItemOpening::Clock::time_point since = kNotHeld;
     if (heldSince_.compare_exchange_strong(since, now)) return true;
-    return now - since < CCoZFile::usualOpening.load();
+    return now - since < usualOpening.load();
 }
 
 bool StandBy::IsBeingMovedAtEnd() { return IsBeingMoved() || (moves_ > 0 && !list_.next.PlaysOn()); }

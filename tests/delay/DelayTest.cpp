@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "family/delay/ZDelay.h"
+#include "fileobject/CCoZFile.h"
 #include "framework/StoredOptions.h"
 #include "platform/system/Settings.h"
 #include "tests/fileobject/FileTools.h"

@@ -11,7 +11,8 @@
 
 #include "family/decoder/ZDecoderReader.h"
 #include "family/frames/FrameFactory.h"
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
+#include "fileobject/PlayPhase.h"
 #include "foundation/FrameRuntime.h"
 #include "platform/com/ClassTable.h"
 #include "tests/media/Clips.h"
@@ -23,7 +24,7 @@ inline const bool kClassesRegistered =
      true);
 
 // Tests allow for a slow machine; those of this limit put it back.
-inline const std::chrono::milliseconds kUsualOpening = CCoZFile::usualOpening.exchange(std::chrono::seconds(120));
+inline const std::chrono::milliseconds kUsualOpening = usualOpening.exchange(std::chrono::seconds(120));
 
 // What came, in order. Copies share it, since an object may still tell it something when a test is over.
 class Record {

@@ -4,6 +4,7 @@
 #include <random>
 #include <thread>
 
+#include "fileobject/CCoZFile.h"
 #include "fileobject/PlayerSetup.h"
 #include "platform/com/Registration.h"
 #include "proptree/Schema.h"

@@ -8,6 +8,7 @@
 #include <map>
 #include <regex>
 
+#include "fileobject/OwnFilm.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/fileobject/FileTools.h"
 

@@ -1019,7 +1019,7 @@ TEST(RunningList, WaitsOnceForNewsThatDontOpen) {
         if (frame.number == 5) interrupt(LongFilm(), news).get();
         if (frame.number == 102) set = interrupt(hung.path, "open_file.max_wait=3600000 change_type=break");
         while (frame.number == 102 && !hung.Server()) std::this_thread::yield();
-        if (frame.number == 20) CCoZFile::usualOpening = std::chrono::hours(1);
+        if (frame.number == 20) usualOpening = std::chrono::hours(1);
     };
     EXPECT_EQ(list.Play(), "0-5 100-104 6-24 50-54");
     EXPECT_EQ(set.get(), E_ABORT);

@@ -66,8 +66,8 @@ struct ExchangedFilm {
 
 // What a step waits for one, as outside of tests.
 struct HealthyDisk {
-    ~HealthyDisk() { CCoZFile::usualOpening = before; }
-    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(400));
+    ~HealthyDisk() { usualOpening = before; }
+    const std::chrono::milliseconds before = usualOpening.exchange(std::chrono::milliseconds(400));
 };
 
 }    // namespace
@@ -674,6 +674,44 @@ TEST(HungDisk, BringsNewsInThePauseBehindTheirFilm) {
     EXPECT_THAT(list.Play(), testing::EndsWith("100-104 20-24"));
 }
 
+// Its last picture stands for that long, but not for ever.
+TEST(HungDisk, LosesNoFilmThatReplacesAnotherAtItsEnd) {
+    const Impatience impatience;
+    const std::string late =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 200, .video = "-c:v png", .soundSeconds = 0});
+    const struct {
+        const char *type, *longest;
+        HRESULT answer;
+        const char* runs;
+    } kCases[] = {{"normal", "3600000", S_OK, "0-24.*( 200)+ 50-54"},
+                  {"next", "3600000", S_OK, "0-24.*( 200)+ 50-54"},
+                  {"normal", "1", E_ABORT, "0-24.* 50-54"}};
+    for (const auto& [type, longest, answer, runs] : kCases) {
+        SCOPED_TRACE(std::string(type) + longest);
+        OnePass list;
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24) + " read_file.max_wait=" + longest);
+        list.Add(LongFilm(), Pictures(50, 54));
+        std::future<HRESULT> set;
+        AtPicture(list, 20, [&] {
+            hangs = true;
+            const int before = asked;
+            const std::string how = std::string("duration=0.2 open_file.max_wait=3600000 change_type=") + type;
+            set = std::async(std::launch::async, [=] { return film->FileNameSet(BStr(late), BStr(how)); });
+            while (asked == before) std::this_thread::yield();
+        });
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitUntil([wanted = answer == S_OK ? 24 : 54](auto& entries) {
+            return std::ranges::count(entries, wanted, &Record::Entry::number) > (wanted == 24 ? 20 : 0);
+        });
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(set.get(), answer);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex(runs));
+    }
+}
+
 TEST(HungDisk, WithTheSettingsHoldsUpNoOtherTarget) {
     const std::string clip = MakeClip({.frames = 50});
     for (const char* change : {"change_type=next", "change_type=break"}) {
@@ -832,7 +870,7 @@ TEST(HungDisk, ABackgroundThatIsSilentLeavesItsPlaceToBarsAtTheNextStop) {
     list.record.WaitForFrames(list.record.Frames().size() + 5);
     hangs = true;
     EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
-    WaitUntil([&] { return CCoZItem::Of(background.Get())->Supply() == FilmSupply::Lost; });
+    WaitUntil([&] { return CCoZItem::Of(background.Get())->Film().supply == FilmSupply::Lost; });
     EXPECT_GE(list.record.Frames().back().number, 100);
     EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(list.record.Frames().size() + 5);

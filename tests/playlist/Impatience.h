@@ -2,19 +2,19 @@
 #pragma once
 #include <chrono>
 
-#include "fileobject/CCoZFile.h"
+#include "fileobject/FileCreation.h"
 
 namespace nolvaret {
 
 struct Impatience {
-    ~Impatience() { CCoZFile::usualOpening = before; }
-    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::milliseconds(1));
+    ~Impatience() { usualOpening = before; }
+    const std::chrono::milliseconds before = usualOpening.exchange(std::chrono::milliseconds(1));
 };
 
 // And here never, so that a step that opens one doesn't end before that is open.
 struct Patience {
-    ~Patience() { CCoZFile::usualOpening = before; }
-    const std::chrono::milliseconds before = CCoZFile::usualOpening.exchange(std::chrono::hours(1));
+    ~Patience() { usualOpening = before; }
+    const std::chrono::milliseconds before = usualOpening.exchange(std::chrono::hours(1));
 };
 
 }    // namespace nolvaret

@@ -4,6 +4,7 @@
 
 #include "exchange/SenderList.h"
 #include "exchange/UniqueNames.h"
+#include "foundation/Clock.h"
 #include "foundation/Timecode.h"
 #include "platform/link/UserFolder.h"
 #include "tests/decoder/StreamServer.h"

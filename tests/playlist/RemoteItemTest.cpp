@@ -7,6 +7,7 @@
 #include <set>
 
 #include "exchange/Relay.h"
+#include "foundation/Clock.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/playlist/Impatience.h"
 #include "tests/playlist/LateFeed.h"

@@ -305,6 +305,23 @@ TEST(Timecodes, PointsInTextsCountAtTheFilmsRate) {
     }
 }
 
+// Also where the film has been opened before, as the next one always is.
+TEST(Timecodes, PointsThatAreOptionsHoldInTheFirstPass) {
+    const std::string film = MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"});
+    for (const char* isOpened : {"false", "true"})
+        for (const bool isNext : {false, true}) {
+            SCOPED_TRACE(std::string(isOpened) + (isNext ? " next" : " first"));
+            OnePass list;
+            list.Set("object::file.check_at_add", isOpened);
+            if (isNext) list.Add(Film({25, 1}), Pictures(100, 104));
+            const auto item = list.Add(film).As<IZProps>();
+            EXPECT_EQ(item->PropsSet(u"file::tc_in", u"10:00:00:20"), S_OK);
+            EXPECT_EQ(item->PropsSet(u"file::tc_out", u"10:00:01:05"), S_OK);
+            EXPECT_EQ(list.Play(), isNext ? "100-104 20-29" : "20-29");
+            EXPECT_NEAR(list.Duration(), isNext ? 0.6 : 0.4, 1e-6);
+        }
+}
+
 TEST(Timecodes, AreKeptOrRefusedUntilTheRateIsKnown) {
     OnePass list;
     const Z_TIMECODE in = ParseTimeText("00:00:01:10", 30), out = ParseTimeText("00:00:01:20", 30);

@@ -5,6 +5,8 @@
 #include <set>
 #include <thread>
 
+#include "fileobject/CCoZFile.h"
+#include "fileobject/LostReader.h"
 #include "fileobject/ReopenPlaces.h"
 #include "formats/VideoFormats.h"
 #include "tests/decoder/StreamServer.h"
@@ -68,6 +70,33 @@ TEST(ReopenPlaces, JumpFurtherWhileTheDecoderDiesAtOnePlace) {
 
     for (int i = 0; i < 9; ++i) EXPECT_EQ(places.AfterWaiting(100, 1), 100) << i;
     EXPECT_EQ(places.AfterWaiting(100, 1), 101);    // or a waiting item would cost a server at every check
+}
+
+TEST(LostReader, GoesOnUnlessSomethingElseCanPlayOrThePictureOfAPauseWouldChange) {
+    using enum LostReader::Remedy;
+    const struct {
+        const char* what;
+        LostReader reader;
+        LostReader::Remedy remedy;
+    } cases[] = {
+        {"opens again", {.isOpen = true, .isShownAgain = true}, GoOn},
+        {"further on", {.isOpen = true}, GoOn},
+        {"ends before that", {.isOpen = true, .isBehindEnd = true}, End},
+        {"doesn't open, alone", {}, ShowRed},
+        {"the same in a list", {.isInList = true}, ShowRed},
+        {"which has others", {.isInList = true, .canBeLeft = true}, LeaveToList},
+        {"before its turn", {.isInList = true, .awaitsTurn = true}, LeaveToList},
+        {"disk is late, alone", {.isLate = true}, ShowRed},
+        {"the same in a list", {.isLate = true, .isInList = true}, LeaveToList},
+        {"disk gives errors", {.isUnreadable = true}, LeaveToList},
+        {"kills each server", {.isOpen = true, .hasPlace = false}, ShowRed},
+        {"the same with others", {.isOpen = true, .hasPlace = false, .isInList = true, .canBeLeft = true}, LeaveToList},
+        {"in a pause", {.isOpen = true, .isShownAgain = true, .stands = true}, GoOn},
+        {"further on in one", {.isOpen = true, .stands = true}, AwaitEndOfPause},
+        {"a feed in one", {.isOpen = true, .isStream = true, .isShownAgain = true, .stands = true}, AwaitEndOfPause},
+        {"doesn't open in one", {.stands = true}, TryAgain},
+    };
+    for (const auto& [what, reader, remedy] : cases) EXPECT_EQ(reader.Find(), remedy) << what;
 }
 
 TEST(WatchDog, TheFilmGoesOnBehindItsLastPictureAfterACrashAndAfterAHang) {
