@@ -211,6 +211,12 @@ StartedItem ItemStarter::StartBreak(const Item& item, double position) {
     } else if (started && FAILED(TryStart(item, position > 0 ? From::Position : From::Start, position))) {
         return {};
     }
+    // It was missing, and a look for it takes long: the list would stand still for that.
+    const ItemOpening::State tries = item->Record()->opening.Get();
+    if (tries.isUnderWay && tries.EndedInVain()) {
+        list_.closer.KeepOpen(item);
+        return {};
+    }
     if (started) list_.failures.ReportLack(item);
     return started;
 }
