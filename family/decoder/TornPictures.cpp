@@ -9,6 +9,7 @@ namespace {
 constexpr size_t kMostPictures = 300;
 // Where slices differ in how their edges are smoothed, the decoder doesn't tell of so many.
 constexpr int kMostUntold = 20;
+constexpr int kMostWithoutPicture = 1000;    // bytes of messages; in more there was one
 
 }    // namespace
 
@@ -21,10 +22,13 @@ void TornPictures::Watch(AVCodecContext& decoder) {
 
 void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& codec) {
     const AVPacket& coded = *packet.packet;
-    const bool isReference = ReadHead(coded, codec).isReference;
+    const PacketHead head = ReadHead(coded, codec);
+    const bool isH264 = codec.codec_id == AV_CODEC_ID_H264;
+    if (isH264 && head.slice == 0 && coded.size < kMostWithoutPicture) return;
     Hold hold(lock_);
     if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there
-    pictures_.push_back({coded.pts, renewal_.IsWholeAt(coded, codec), isReference, packet.isTorn});
+    const bool isTold = isH264 && coded.pts != AV_NOPTS_VALUE;
+    pictures_.push_back({coded.pts, renewal_.IsWholeAt(coded, codec), head.isReference, packet.isTorn, isTold});
     if (pictures_.size() > kMostPictures) pictures_.pop_front();
 }
 
@@ -50,22 +54,29 @@ void TornPictures::Note(AVCodecContext* decoder, const AVFrame* picture, int*, i
     decoded.ends += from + rows >= decoder->height;
 }
 
-// The second field may come in a packet of its own, which has none.
 bool TornPictures::Picture::LacksRows(int height) const {
     const auto areAll = [&](const Rows& rows, int parts) {
         return rows.ends >= parts && rows.count >= (height - kMostUntold) * parts;
     };
-    const bool isTold = frame.count > 0 || fields.count > 0;
     return isTold && !areAll(frame, 1) && !areAll(fields, 2);
 }
 
-// It refers to pictures that were decoded before it, as far back as to the last whole image that is shown before it.
+// It refers to pictures that were decoded since the last whole image that is shown before it. What is shown before that
+// image doesn't count.
 bool TornPictures::IsTorn(std::deque<Picture>::reverse_iterator picture, int height) {
-    for (auto each = picture; each != pictures_.rend(); ++each) {
-        if ((each == picture || each->isReference) && each->LacksRows(height)) return true;
-        if (each->isImage && each->shown <= picture->shown) break;
+    if (picture == pictures_.rend()) return false;
+    const auto image = std::find_if(picture, pictures_.rend(),
+                                    [&](const Picture& each) { return each.isImage && each.shown <= picture->shown; });
+    const int64_t from = image == pictures_.rend() ? AV_NOPTS_VALUE : image->shown;
+    const auto end = image == pictures_.rend() ? image : std::next(image);
+    for (auto each = picture; each != end; ++each) {
+        // A second field may come in a packet of its own, and is told with the first.
+        const auto before = std::next(each);
+        const bool isSecond = each->IsEmpty() && before != pictures_.rend() && before->fields.count > 0;
+        const bool counts = each == picture || (each->isReference && each->shown >= from);
+        if (counts && !isSecond && each->LacksRows(height)) return true;
     }
-    return picture != pictures_.rend() && picture->isTorn;
+    return picture->isTorn;
 }
 
 // Where two pictures have run into one packet, the second tells no time, or that of the first.

@@ -29,8 +29,10 @@ private:
         bool isImage;        // whole by itself, or with what has come before
         bool isReference;    // for others
         bool isTorn;         // as its packet told
+        bool isTold;         // by the decoder: which of its rows it has
         Rows frame{}, fields{};
 
+        bool IsEmpty() const { return frame.count == 0 && fields.count == 0; }
         bool LacksRows(int height) const;
     };
 

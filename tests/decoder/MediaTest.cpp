@@ -894,6 +894,30 @@ TEST(Media, BrokenFilesPlayToTheirEnd) {
     EXPECT_GT(right, 450);
 }
 
+// FFmpeg would show it, and all that refers to it. A picture that is torn has no number.
+TEST(Media, TheLastWholePictureStandsForWhatIsTorn) {
+    for (const std::string name : {"torn.ts", "torn.mkv", "torn.mp4"}) {
+        SCOPED_TRACE(name);
+        const char* video = "-vf noise=alls=40:allf=t -c:v libx264 -preset ultrafast -g 50 -bf 0 -b:v 8M";
+        std::string film = ReadWholeFile(MakeClip({.name = name, .video = video, .soundSeconds = 0}));
+        const size_t packet = 188, from = film.size() * 3 / 10 / packet * packet;
+        if (name == "torn.ts")
+            film.erase(from, 16 * packet);    // which are counted up to 16
+        else
+            film.replace(from, 4096, 4096, 0);    // a bad place of a disk
+        const std::vector<Taken> frames = Player(MakeFile(name, film)).PlayToEnd();
+        int whole = -1;
+        for (const Taken& frame : frames) {
+            const auto number = static_cast<int>((frame.start + kMillisecond) / (kSecond / 25));
+            if (frame.number == number) whole = number;
+            EXPECT_EQ(frame.number, whole) << number;
+            EXPECT_TRUE(whole == number || (number > 10 && number < 50)) << number;
+        }
+        EXPECT_EQ(whole, 99);
+        EXPECT_NE(frames[45].number, 45);
+    }
+}
+
 // The studios keep some lines above each picture.
 TEST(Media, LinesAboveAPictureAreCutOff) {
     for (const char* lines : {"576", "480"}) {
