@@ -68,8 +68,7 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (source_.onlyMainJumps && stream != mainStream)
         line.offset = lines_[mainStream].offset;
     else    // a webcam in the dark sends a picture a second
-        CloseJump(line, time, packet.pos,
-                  isEarly || arrival.isJoined ? std::max(kSecond, line.duration) * 5 / 4 : kLongestPause);
+        CloseJump(line, time, packet.pos, isEarly ? std::max(kSecond, line.duration) * 5 / 4 : kLongestPause);
     const bool isJoint = line.offset != before.offset && before.last != kNoTime && before.duration > 0;
     if (arrival.isPicture && isJoint && stream == mainStream) {
         const int64_t step = time + line.offset - before.last - clock.aside;

@@ -17,7 +17,6 @@ inline int64_t DecodeTime(const AVPacket& packet, AVRational base) {
 struct Arrival {
     bool isPicture = false;             // goes on at a whole frame, and its sound beside it
     int64_t cameAt = kNoTime;           // by our clock: if its sender sends no faster than it plays
-    bool isJoined = false;              // its times are known to begin anew, and it hardly pauses
     int64_t longestLag = kEndOfTime;    // behind the other streams by more, it has no clock in common with them
 };
 

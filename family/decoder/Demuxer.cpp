@@ -17,12 +17,6 @@ constexpr std::chrono::milliseconds kLongestHeld{50};    // in a decoder, before
 constexpr int64_t kLateMs = 500;                         // less than what is read ahead lasts
 constexpr int64_t kLongestRecognition = 3000;            // ms: of what a feed sends
 
-bool HasSameCodecs(const MediaInfo& one, const MediaInfo& other) {
-    return std::ranges::equal(one.streams, other.streams, [](const MediaStream& a, const MediaStream& b) {
-        return a.codec->codec_id == b.codec->codec_id;
-    });
-}
-
 }    // namespace
 
 // ---- The reading thread ----
@@ -31,12 +25,7 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
     const Steps::WaitsForData waits;
     const ReaderOptions& options = *reading_.options;
     reading_.time.Begin(IsRemote(reading_.target) ? options.openUrlWait.Get() : options.openFileWait.Get());
-    const std::shared_ptr<const MediaInfo> ended = media_ && media_->SendsOtherSegments() ? Info() : nullptr;
     HRESULT hr = Call();
-    // A live playlist still names old segments before the new ones.
-    for (const char* first : {"-2", "-1"})
-        if (SUCCEEDED(hr) && (media_->SendsOtherSegments() || (ended && HasSameCodecs(*ended, *Info()))))
-            hr = Call(first);
     while (FAILED(hr) && awaitsSender && !reading_.time.IsOver()) {
         std::this_thread::sleep_for(kShortRest);
         hr = Call();
@@ -45,14 +34,14 @@ HRESULT Demuxer::Connect(bool awaitsSender) {
     return hr;
 }
 
-HRESULT Demuxer::Call(const char* firstSegment) {
+HRESULT Demuxer::Call() {
     file_ = nullptr;
     if (media_) media_->HangUp();
     MediaConnection connection;
     std::shared_ptr<MediaInfo> info;
     SenderPace pace;
     for (bool isFirst : {true, false}) {
-        HRESULT hr = connection.Open(reading_, firstSegment, media_ ? media_->Times() : nullptr);
+        HRESULT hr = media_ ? media_->Open(&connection) : connection.Open(reading_);
         if (SUCCEEDED(hr)) hr = connection.FindStreams(reading_, &info, &pace);
         // FFmpeg keeps what it found first, while the feed sends something else by now.
         const bool hasChanged = connection.feed && connection.feed->Tables().HasChanged();

@@ -110,7 +110,7 @@ public:
     MediaFigures Figures() const;
 
 private:
-    HRESULT Call(const char* firstSegment = nullptr);
+    HRESULT Call();
     void RequestSeek(const SeekTo& to);
     void Order() REQUIRES(reading_.lock);
     bool IsFull() REQUIRES(reading_.lock);

@@ -17,7 +17,8 @@ void Feed::FindStart(const SeekTo& to) {
 
 std::optional<OpenMedia::Result> Feed::Judge(Attempt& now) {
     static constexpr Fault<Feed> kFaults[] = {
-        {&Feed::IsSilent, nullptr, Result::Silent},                      // it is called anew
+        {&Feed::IsSilent, nullptr, Result::Silent},    // it is called anew
+        {&Feed::IsAtJoint, &Feed::OpenNextStretch, Result::Changed},
         {&Feed::LacksPlaylist, &Feed::AwaitPlaylist, Result::Broken},    // while there is enough in the buffer
         {&Feed::HasEnded, nullptr, Result::End},
         {&Feed::IsBroken, nullptr, Result::Broken},
@@ -65,7 +66,7 @@ bool Feed::LacksPlaylist(const Attempt& now) {
 bool Feed::AwaitPlaylist(Attempt& now) {
     SegmentInput& segments = *connection_.segments;
     if (now.askedSince == 0) now.askedSince = NowMs();
-    if (reading_.Buffered() <= 0 || NowMs() - now.askedSince > LongestRead() || segments.HasBegunAnew()) return false;
+    if (reading_.Buffered() <= 0 || NowMs() - now.askedSince > LongestRead()) return false;
     if (segments.HasStalled() && reading_.IsAwaited()) return false;
     RestBeforeAsking();
     return true;
@@ -77,9 +78,7 @@ bool Feed::IsBroken(const Attempt& now) {
 }
 
 // It has to be opened anew. First what has been read is played to its end.
-bool Feed::SendsOther(const Attempt& now) {
-    return now.error >= 0 && (SendsOtherSegments() || (connection_.feed && HasOtherStreams()));
-}
+bool Feed::SendsOther(const Attempt& now) { return now.error >= 0 && connection_.feed && HasOtherStreams(); }
 
 // A feed has changed a codec on air, or sends its pictures in another stream or programme. One that only leaves out its
 // pictures goes on: they may come back. A stream that changed while nobody wanted it counts once it's chosen.
@@ -132,7 +131,7 @@ Arrival Feed::ArrivalOf(const AVStream& stream) {
     const int64_t now = NowMs() * kMillisecond;
     Hold hold(reading_.lock);
     const bool isLive = main_ >= 0 && reading_.queues.Pace().IsLive(now);
-    return {type == AVMEDIA_TYPE_VIDEO, isLive ? now : kNoTime, connection_.segments->Times().BeginAnew(),
+    return {type == AVMEDIA_TYPE_VIDEO, isLive ? now : kNoTime,
             type == AVMEDIA_TYPE_AUDIO && !info_->bringsSegments ? kLongestLag : kEndOfTime};
 }
 

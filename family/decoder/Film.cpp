@@ -57,12 +57,13 @@ void Film::SetMain(int streamIndex) {
 
 std::optional<OpenMedia::Result> Film::Judge(Attempt& now) {
     static constexpr Fault<Film> kFaults[] = {
-        {&Film::IsOverwritten, nullptr, Result::Broken},             // its file has another content
-        {&Film::HasLostServer, &Film::CallAgain, Result::Silent},    // once for each packet
-        {&Film::IsUnreadable, nullptr, Result::Broken},              // its disk gives only errors
-        {&Film::HasOtherStreams, &Film::GoOnWithThem, {}},           // from there on
-        {&Film::HasFragments, &Film::ReadMoreFragments, {}},         // as long as it is recorded
-        {&Film::IsBehindHole, &Film::ReadHoleAgain, {}},             // until the decoders need what follows
+        {&Film::IsOverwritten, nullptr, Result::Broken},               // its file has another content
+        {&Film::HasLostServer, &Film::CallAgain, Result::Silent},      // once for each packet
+        {&Film::IsUnreadable, nullptr, Result::Broken},                // its disk gives only errors
+        {&Film::IsAtJoint, &Film::OpenNextStretch, Result::Broken},    // of an HLS stream
+        {&Film::HasOtherStreams, &Film::GoOnWithThem, {}},             // from there on
+        {&Film::HasFragments, &Film::ReadMoreFragments, {}},           // as long as it is recorded
+        {&Film::IsBehindHole, &Film::ReadHoleAgain, {}},               // until the decoders need what follows
         {&Film::HasEnded, nullptr, Result::End},
         {&Film::IsLate, nullptr, Result::Silent},    // what FFmpeg reads by itself
     };
@@ -249,7 +250,6 @@ bool Film::Resume() {
         if (clock_.MayJump() && main.readAt >= 0) return GoToByte(ResumeByte());
         avio_seek(connection, 0, SEEK_SET);
     }
-    connection_.segments->Times().Seek(FromStreamTime(main.read, Media().streams[main_]->time_base));
     return GoBackTo(main_, main.read);
 }
 
@@ -271,6 +271,7 @@ bool Film::BeginAgain() {
     lacksServer_ = !again.media || avformat_find_stream_info(again.media.get(), nullptr) < 0 ||
                    main_ >= int(again.media->nb_streams) ||
                    again.media->streams[main_]->codecpar->codec_id != MainStream().codec->codec_id;
+    if (!lacksServer_ && IsHls()) again.BeginStretches();
     if (!lacksServer_) std::swap(connection_, again);
     if (again.file) connection_.file = std::move(again.file);
     LeaveOutVariants();
@@ -317,6 +318,8 @@ void Film::FindStart(const SeekTo& to) {
 // To the last key frame before the time, or at it.
 bool Film::GoBackTo(int streamIndex, int64_t time) {
     AVFormatContext& film = Media();
+    if (connection_.stretch)
+        return connection_.GoTo(reading_, streamIndex, FromStreamTime(time, film.streams[streamIndex]->time_base));
     if (!IsFilmList(film)) return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0;
     // FFmpeg rounds the time to the units of the film that it lies in, and refuses it if it's later than the latest
     // then.
@@ -363,9 +366,6 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
 
 bool Film::JumpTo(const MediaStream& stream, int64_t time) {
     if (packages_ && JumpToPackage(time)) return true;
-    // FFmpeg refuses what lies behind the end by its playlist, which may be a little early.
-    if (IsHls()) time = std::min(time, whole_->start + whole_->duration - kSecond);
-    connection_.segments->Times().Seek(time);
     return GoBackTo(stream.index, ToStreamTime(time, stream.timeBase));
 }
 

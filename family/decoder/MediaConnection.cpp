@@ -153,16 +153,17 @@ AVDictionary* MakeOptions(const Reading& reading) {
     av_dict_set(&options, "pattern_type", "none", 0);    // "still%d.png" is that file
     av_dict_set(&options, "reconnect", "1", 0);          // a server that hangs up in the middle isn't the end
     av_dict_set(&options, "m3u8_hold_counters", kReloadsWithoutSegment, 0);
-    av_dict_set(&options, "http_multiple", "0", 0);    // one connection for each playlist, as SegmentInput needs
+    av_dict_set(&options, "http_multiple", "0", 0);    // else it would open segments that don't play
     if (IsRemote(reading.target)) av_dict_set(&options, "max_probe_packets", kPacketsToGuess, 0);
     // As for a file that FFmpeg opens itself: "film.mp4" may be a text that names addresses and ports to open.
     if (!IsUrl(reading.target) && !NamesStreams(reading.target))
         av_dict_set(&options, "protocol_whitelist", "file,crypto,data", 0);
     for (auto& [name, value] : reading.options->FFmpegOptions()) av_dict_set(&options, name.c_str(), value.c_str(), 0);
+    av_dict_set(&options, "live_start_index", "0", 0);    // SegmentInput leaves out what comes before
     return options;
 }
 
-HRESULT MediaConnection::Open(Reading& reading, const char* firstSegment, const SegmentTimes* before) {
+HRESULT MediaConnection::Open(Reading& reading, const MediaConnection* before, bool isLost) {
     const std::string& target = reading.target;
     const std::string name = IsUrl(target) ? target : "file:" + target;    // else "take:5.wav" would be a protocol
     std::unique_ptr<FileInput> description;
@@ -190,7 +191,6 @@ HRESULT MediaConnection::Open(Reading& reading, const char* firstSegment, const 
             return ResultOfOpening(reading, error);
         }
     }
-    if (firstSegment) av_dict_set(&options, "live_start_index", firstSegment, 0);
     AVFormatContext* input = avformat_alloc_context();
     if (!input) {
         av_dict_free(&options);
@@ -198,8 +198,10 @@ HRESULT MediaConnection::Open(Reading& reading, const char* firstSegment, const 
     }
     input->pb = bytes;
     reading.edge.Connect();
-    segments = std::make_unique<SegmentInput>(*input, reading);
-    if (before) segments->Times().GoOn(*before);
+    segments = std::make_unique<SegmentInput>(reading);
+    segments->Attach(*input);
+    if (before) segments->GoOn(*before->segments, isLost);
+    if (before) times = before->times;
     if (bytes && NamesStreams(target)) segments->TakePlaylist(*bytes, name);
     const int error = avformat_open_input(&input, name.c_str(), format, &options);    // frees the input on failure
     av_dict_free(&options);
@@ -253,6 +255,7 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
         return reading.time.IsOver() && !reading.time.IsStopped() ? Z_E_TIMEOUT : ToResult(error);
     search.reset();
     if (isLive && !tellsLength) ForgetLength(input);
+    if (format == "hls") BeginStretches();
 
     const bool isFilm = isLive && input.duration > 0 && SchemeOf(reading.target).starts_with("http");
     *info = std::make_shared<MediaInfo>(ReadMediaInfo(input, isFilm));
@@ -269,7 +272,55 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
     return S_OK;
 }
 
+void MediaConnection::BeginStretches() {
+    if (!segments->HasPlaylists()) return;
+    stretch = std::make_unique<Stretch>(*media, *media, nullptr, segments->Stretch(), segments->HasFragments());
+    origin = stretch->Begin(times, 0) - segments->StartOf(segments->Stretch());
+    ForgetLength(*media);
+    if (const int64_t length = segments->Length(); length > 0)
+        media->duration = av_rescale(length, AV_TIME_BASE, kSecond);
+}
+
+bool MediaConnection::OpenStretch(Reading& reading, int number, int main, int64_t time) {
+    const AVProgram* program = av_find_program_from_stream(media.get(), nullptr, main);
+    const int before = segments->Stretch(), variant = program ? program->id : -1;
+    segments->GoTo(number, variant, time - origin);
+    AVFormatContext* input = avformat_alloc_context();
+    if (!input) return false;
+    segments->Attach(*input);
+    if (file) {
+        file->Rewind();
+        segments->TakePlaylist(*file->Context(), segments->Address());
+        input->pb = file->Context();
+    }
+    AVDictionary* options = MakeOptions(reading);
+    const std::string& address = segments->Address();
+    const int error = avformat_open_input(&input, address.c_str(), media->iformat, &options);    // frees it on failure
+    av_dict_free(&options);
+    MediaFilePtr opened(error < 0 ? nullptr : input);
+    // Else FFmpeg would look for more streams in the next five seconds, which may only be sent yet.
+    if (opened) opened->ctx_flags &= ~AVFMTCTX_NOHEADER;
+    if (!opened || avformat_find_stream_info(opened.get(), nullptr) < 0) {
+        segments->GoTo(before, variant);
+        return false;
+    }
+    stretch = std::make_unique<Stretch>(*opened, *media, program, number, segments->HasFragments());
+    next = std::move(opened);
+    stretch->Begin(times, origin + segments->StartOf(number, time - origin));
+    return true;
+}
+
+// In fragments of MP4 it doesn't find its way.
+bool MediaConnection::GoTo(Reading& reading, int main, int64_t time) {
+    const int number = segments->StretchAt(time - origin);
+    times.end.reset();
+    const bool isThere = number == segments->Stretch() && !segments->HasFragments() && stretch->GoTo(main, time);
+    return isThere || OpenStretch(reading, number, main, time);
+}
+
 void MediaConnection::Close() {
+    stretch.reset();
+    next.reset();
     media.reset();
     feed.reset();
     rtp.reset();

@@ -10,6 +10,7 @@
 #include "family/decoder/Reading.h"
 #include "family/decoder/RtpInput.h"
 #include "family/decoder/SegmentInput.h"
+#include "family/decoder/Stretch.h"
 
 namespace nolvaret {
 
@@ -23,13 +24,24 @@ struct MediaConnection {
     std::unique_ptr<RtpInput> rtp;
     std::unique_ptr<FeedInput> feed;
     std::unique_ptr<SegmentInput> segments;
-    MediaFilePtr media;
+    MediaFilePtr media, next;            // all streams are those of `media`. Of HLS, `next` may be read by now
+    std::unique_ptr<Stretch> stretch;    // of HLS
+    StretchTimes times;
+    int64_t origin = 0;    // of its playlists' times
 
-    // `firstSegment`: there a live playlist is to begin. `before`: the times of the same one, until now. A file that is
-    // there already is read from its beginning again.
-    HRESULT Open(Reading& reading, const char* firstSegment = nullptr, const SegmentTimes* before = nullptr);
+    // `before`: of the same HLS stream, which goes on where that was lost, or at the stretch that it couldn't read. A
+    // file that is there already is read from its beginning again.
+    HRESULT Open(Reading& reading, const MediaConnection* before = nullptr, bool isLost = false);
     // What is in it, and how fast it comes.
     HRESULT FindStreams(Reading& reading, std::shared_ptr<MediaInfo>* info, SenderPace* pace);
+    int Read(AVPacket* packet) { return stretch ? stretch->Read(packet, times) : av_read_frame(media.get(), packet); }
+
+    // ---- Of HLS. `main`: the stream whose variant is read from there on ----
+    void BeginStretches();
+    // From the segment at that time on, or from its beginning. False: it can't be opened now.
+    bool OpenStretch(Reading& reading, int number, int main, int64_t time = 0);
+    bool GoTo(Reading& reading, int main, int64_t time);    // to its last key frame before that, or at it
+
     // What SegmentInput has learned stays.
     void Close();
 };

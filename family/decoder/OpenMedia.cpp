@@ -35,20 +35,20 @@ OpenMedia::OpenMedia(Reading& reading, MediaConnection connection, std::shared_p
 }
 
 void OpenMedia::GoOnBehind(const OpenMedia& before) {
-    if (!before.isLost_ || !before.Times() || before.SendsOtherSegments()) return;
-    if (before.places_.size() != places_.size()) return;
-    for (size_t i = 0; i < places_.size(); ++i) places_[i].known = before.places_[i].read;
+    if (!before.info_->bringsSegments || before.last_ <= Result::Changed || before.places_.size() != places_.size())
+        return;
+    for (size_t i = 0; i < places_.size(); ++i)
+        places_[i].known = std::max(before.places_[i].read, before.places_[i].known);
     // It may have ended meanwhile, and its playlist goes back to the beginning.
-    if (info_->canSeek && before.main_ >= 0)
-        av_seek_frame(&Media(), before.main_, before.places_[before.main_].read, AVSEEK_FLAG_BACKWARD);
+    if (!info_->canSeek || before.main_ < 0 || !connection_.stretch) return;
+    connection_.GoTo(reading_, before.main_,
+                     FromStreamTime(before.places_[before.main_].read, Media().streams[before.main_]->time_base));
 }
 
-const SegmentTimes* OpenMedia::Times() const {
-    SegmentInput* const segments = connection_.segments.get();
-    return info_->bringsSegments && !segments->HasBegunAnew() ? &segments->Times() : nullptr;
+HRESULT OpenMedia::Open(MediaConnection* next) const {
+    const bool goesOn = info_->bringsSegments && last_ > Result::End;
+    return next->Open(reading_, goesOn ? &connection_ : nullptr, last_ != Result::Changed);
 }
-
-bool OpenMedia::SendsOtherSegments() const { return info_->bringsSegments && connection_.segments->HasOtherCodec(); }
 
 void OpenMedia::SetMain(int streamIndex) {
     if (std::exchange(main_, streamIndex) != streamIndex) LeaveOutVariants();
@@ -95,9 +95,27 @@ void OpenMedia::ReadPacket(Attempt& now) {
     if (now.error == AVERROR(EAGAIN)) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     reading_.time.Begin(LongestRead());
     reading_.time.Step();
-    now.error = av_read_frame(&Media(), now.packet);
+    now.error = connection_.Read(now.packet);
     now.errors = now.error < 0 ? now.errors + 1 : 0;
     if (info_->isUnstoppable && !Media().pb) now.packet->pos = -1;    // it is counted from the last datagram on
+}
+
+// FFmpeg has read one, and there is another.
+bool OpenMedia::IsAtJoint(const Attempt& now) {
+    if (now.error >= 0 || !connection_.stretch) return false;
+    return (now.error == AVERROR_EOF || connection_.segments->EndsHere()) && connection_.segments->Next();
+}
+
+// False: a feed has other codecs there, or other streams. Of a film only those go on that are the same.
+bool OpenMedia::OpenNextStretch(Attempt& now) {
+    if (now.askedSince == 0) now.askedSince = NowMs();
+    if (NowMs() - now.askedSince > LongestRead()) return false;
+    const std::optional<int> next = connection_.segments->Next();
+    reading_.time.Begin(reading_.options->openUrlWait.Get());
+    if (next && connection_.OpenStretch(reading_, *next, main_))
+        return info_->canSeek || connection_.stretch->HasSameStreams();
+    RestBeforeAsking();
+    return true;
 }
 
 // Where a web server has told no length, FFmpeg expects 2^64 bytes, and calls the end an error.
@@ -119,10 +137,9 @@ void OpenMedia::ReadOn() {
 
 bool OpenMedia::Put(PacketPtr packet) {
     const int streamIndex = packet->stream_index;
-    const int64_t time = DecodeTime(*packet, info_->streams[streamIndex].timeBase);
     if (streamIndex == main_) Note(*packet);
     MediaPacket next{.packet = std::move(packet), .streams = OwnStreams()};
-    next.added = clock_.AddedTo(streamIndex) + connection_.segments->Times().ClockAt(time);
+    next.added = clock_.AddedTo(streamIndex) + connection_.segments->Stretch();
     Hold hold(reading_.lock);
     if (reading_.time.IsInterrupted()) return false;
     const StreamTables* const tables = connection_.feed ? &connection_.feed->Tables() : nullptr;
@@ -136,7 +153,7 @@ void OpenMedia::End(Result result) {
     Hold hold(reading_.lock);
     if (result == Result::Interrupted || reading_.time.IsInterrupted()) return;
     PacketQueues& queues = reading_.queues;
-    isLost_ = result != Result::End;
+    last_ = result;
     queues.Pace().HoldUp(NowMs() * kMillisecond);
     const bool isOverdue = result == Result::Silent && queues.IsFeed() && queues.IsStarving();
     queues.SetEnd(result == Result::End       ? QueuesEnd::Whole

@@ -33,8 +33,7 @@ public:
     void HangUp() { connection_.Close(); }
     // As one that has lost a live playlist there. It names some old segments again.
     void GoOnBehind(const OpenMedia& before);
-    const SegmentTimes* Times() const;
-    bool SendsOtherSegments() const;    // with other codecs than at first
+    HRESULT Open(MediaConnection* next) const;    // from there on, where it brings segments
 
 protected:
     // How a read ends. All but the first two are the end of the target, for now.
@@ -84,6 +83,8 @@ protected:
     bool HasEnded(const Attempt& now);
     // Streams without key frames do exist: after so many pictures any will do.
     static constexpr int kMaxWithoutKey = 300;
+    bool IsAtJoint(const Attempt& now);    // of two stretches
+    bool OpenNextStretch(Attempt& now);
     double LongestRead() const;    // ms
     void RestBeforeAsking();
     AVFormatContext& Media() { return *connection_.media; }
@@ -110,7 +111,7 @@ protected:
     LateStreams lateStreams_;
     std::vector<Place> places_;
     int main_ = -1;
-    bool isLost_ = false;             // its last read has ended so
+    Result last_ = Result::Packet;    // how reading has ended
     bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
 };
 

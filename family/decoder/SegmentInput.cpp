@@ -14,6 +14,8 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 constexpr std::chrono::milliseconds kLookAgain{20};
+constexpr int kMostInVain = 6;         // readings of a playlist: FFmpeg gives it up at the next one
+constexpr int kSegmentsToBegin = 3;    // behind the sender of a live stream, unless the client says otherwise
 
 // Also by hanging up in place of an answer.
 bool HasServerFailed(int error) {
@@ -22,13 +24,21 @@ bool HasServerFailed(int error) {
     return std::ranges::find(kFailures, error) != std::end(kFailures);
 }
 
-// Several playlists may come through one connection, which tells the last one's.
-std::string AddressOf(AVIOContext& bytes, const std::string& opened) {
+// "": it isn't told.
+std::string TextOf(AVIOContext& connection, const char* option) {
     uint8_t* told = nullptr;
-    if (av_opt_get(&bytes, "location", AV_OPT_SEARCH_CHILDREN, &told) < 0 || !told) return opened;
-    const std::string address = reinterpret_cast<const char*>(told);
+    if (av_opt_get(&connection, option, AV_OPT_SEARCH_CHILDREN, &told) < 0 || !told) return "";
+    const std::string text = reinterpret_cast<const char*>(told);
     av_free(told);
-    return address;
+    return text;
+}
+
+AVIOContext* OpenText(const std::string& text) {
+    auto* buffer = static_cast<uint8_t*>(av_memdup(text.data(), text.size()));
+    AVIOContext* bytes =
+        buffer ? avio_alloc_context(buffer, int(text.size()), 0, nullptr, nullptr, nullptr, nullptr) : nullptr;
+    if (!bytes) av_free(buffer);
+    return bytes;
 }
 
 std::string ReadToEnd(AVIOContext& bytes) {
@@ -58,48 +68,59 @@ bool IsInterrupted(const AVFormatContext& feed) {
 
 }    // namespace
 
-SegmentInput::SegmentInput(AVFormatContext& feed, Reading& reading)
-    : open_(feed.io_open), close_(feed.io_close2), reading_(reading), longestWait_(reading.options->readUrlWait.Get()) {
+SegmentInput::SegmentInput(Reading& reading) : reading_(reading), longestWait_(reading.options->readUrlWait.Get()) {}
+
+void SegmentInput::Attach(AVFormatContext& feed) {
+    tables_.clear();
+    endsHere_ = false;
+    open_ = feed.io_open;
     feed.opaque = this;
     feed.io_open = Open;
-    feed.io_close2 = Close;
     feed.interrupt_callback = {EndsWait, this};
+}
+
+void SegmentInput::GoOn(const SegmentInput& before, bool isLost) {
+    playlists_ = before.playlists_;
+    variants_ = before.variants_;
+    hasOwnSound_ = before.hasOwnSound_;
+    if (!isLost) stretch_ = before.Stretch();
+    for (auto& [address, playlist] : playlists_) {
+        if (!isLost && !begin_) begin_ = playlist.list.BeginOf(*stretch_);
+        playlist.from.reset();
+        playlist.hasStalled |= playlist.readInVain >= kMostInVain;
+        playlist.readInVain = -1;    // the opening reads it too
+        playlist.isLeftBehind = false;
+    }
 }
 
 int SegmentInput::EndsWait(void* self) {
     auto& input = *static_cast<SegmentInput*>(self);
-    return input.reading_.time.IsOver() || input.HasBegunAnew() || input.HasStalled() ||
-           input.reading_.edge.EndsOpening();
+    return input.reading_.time.IsOver() || input.endsHere_ || input.HasStalled() || input.reading_.edge.EndsOpening();
 }
 
-bool SegmentInput::HasOtherCodec() {
-    ReadNew();
-    return std::ranges::any_of(tables_, [](const auto& playlist) { return playlist.second.HasOtherCodec(); });
+bool SegmentInput::HasEnded() const {
+    return std::ranges::any_of(playlists_, [](const auto& playlist) { return !playlist.second.list.isLive; });
 }
 
-bool SegmentInput::HasEnded() {
-    ReadNew();
-    return hasEnded_;
+bool SegmentInput::HasStalled() const {
+    return hasOwnSound_ && std::ranges::any_of(playlists_, [](const auto& playlist) {
+               const Playlist& it = playlist.second;
+               return it.readInVain >= kMostInVain && !it.isLeftBehind;
+           });
 }
 
-bool SegmentInput::HasBegunAnew() {
-    ReadNew();
-    return hasBegunAnew_;
-}
+// ---- What FFmpeg opens ----
 
-bool SegmentInput::HasStalled() {
-    ReadNew();
-    return times_.HasStalled();
-}
-
-// One connection may bring many segments, and this isn't called for each. But all that FFmpeg reads passes through the
-// connection's checksum.
 int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* url, int flags, AVDictionary** options) {
     auto& input = *static_cast<SegmentInput*>(feed->opaque);
     const bool isHls = feed->iformat && std::strcmp(feed->iformat->name, "hls") == 0;
     const bool isHttp = std::string_view(url).starts_with("http");
-    Part part = input.PartOf(url, options ? *options : nullptr);
-    const int error = isHls && !std::strstr(url, ".m3u") ? input.OpenSegment(feed, place, url, flags, *options, part)
+    if (const auto kept = isHls ? input.Kept(url) : std::nullopt) {
+        av_opt_set_int(feed->priv_data, "http_persistent", 0, 0);    // it would make another request through this
+        return (*place = OpenText(*kept)) ? 0 : AVERROR(ENOMEM);
+    }
+    if (isHls) input.AddOptions(options);
+    const int error = isHls && !std::strstr(url, ".m3u") ? input.OpenSegment(feed, place, url, flags, *options)
                                                          : input.open_(feed, place, url, flags, options);
     if (error >= 0 && !input.answeredAt_) {
         input.answeredAt_ = Clock::now();
@@ -112,31 +133,59 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
                            AV_OPT_SEARCH_CHILDREN);
     }
     if (error < 0 || !(isHls || (isHttp && !feed->iformat))) return error;
+    if (isHttp) input.cookies_ = TextOf(**place, "cookies");
     const bool isPlaylist = input.TakePlaylist(**place, url);
     if (!isHls) return error;
-    if (!input.hasSegments_) input.Prepare(*feed);
-    input.hasSegments_ |= !isPlaylist;
-    if (!isPlaylist) input.ConvertFragments(*feed, place, part);
-    AVIOContext& bytes = **place;
-    const int64_t readTo = isPlaylist ? bytes.pos : avio_tell(&bytes);
-    Connection& connection = input.connections_[&bytes] = {&input, &bytes, &input.tables_[place], readTo, url};
-    bytes.checksum = reinterpret_cast<unsigned long>(&connection);
-    bytes.checksum_ptr = bytes.buf_ptr;
-    bytes.update_checksum = BeforeRefill;
-    if (!isPlaylist && input.times_.MayBeginAnew()) input.times_.Open(place, part.name, part.size);
-    return error;
+    // A live playlist has to pass through here each time.
+    if (input.Length() == 0) av_opt_set_int(feed->priv_data, "http_persistent", 0, 0);
+    // Behind pictures that were reordered it doesn't believe that others are decoded when they are shown. It would take
+    // that time from them, and read them all before the sound from another playlist.
+    if (input.hasOwnSound_) av_opt_set(feed->priv_data, "seg_format_options", "fflags=+nofillin", 0);
+    if (isPlaylist || !input.BeginsOther(place, url)) return error;
+    feed->io_close2(feed, std::exchange(*place, nullptr));
+    return AVERROR_EXIT;
 }
 
-SegmentInput::Part SegmentInput::PartOf(std::string_view url, const AVDictionary* options) const {
-    if (url.starts_with("crypto")) url.remove_prefix(7);
-    const AVDictionaryEntry* from = av_dict_get(options, "offset", nullptr, 0);
-    const AVDictionaryEntry* to = av_dict_get(options, "end_offset", nullptr, 0);
-    Part part{SegmentList::NameOf(std::string(url), from ? from->value : nullptr)};
-    part.isHttp = url.starts_with("http");
-    if (!from || !to) return part;
-    part.offset = std::atoll(from->value);
-    part.size = times_.SizeOf(part.name).value_or(std::atoll(to->value) - part.offset);
-    return part;
+// A playlist that can't have changed isn't fetched for each stretch. What it names is told from its address.
+std::optional<std::string> SegmentInput::Kept(const std::string& url) const {
+    if (!variants_.empty() && url == address_) return KeepVariant(variants_, variant_);
+    const auto known = playlists_.find(variants_.empty() && url == address_ ? "" : url);
+    if (known == playlists_.end() || known->second.list.isLive || known->second.isMoved) return std::nullopt;
+    return known->second.list.TextOf(Stretch(), known->second.from.value_or(0));
+}
+
+// FFmpeg passes on those with which a playlist was fetched, but not from one stretch to the next.
+void SegmentInput::AddOptions(AVDictionary** options) const {
+    for (const auto& [name, value] : reading_.options->FFmpegOptions())
+        av_dict_set(options, name.c_str(), value.c_str(), AV_DICT_DONT_OVERWRITE);
+    if (!cookies_.empty()) av_dict_set(options, "cookies", cookies_.c_str(), AV_DICT_DONT_OVERWRITE);
+    av_dict_set_int(options, "rw_timeout", std::chrono::microseconds(longestWait_).count(), AV_DICT_DONT_OVERWRITE);
+}
+
+// FFmpeg would leave it out, and all others while its server fails.
+int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
+                              const AVDictionary* options) {
+    std::optional<Clock::time_point> end;
+    for (;;) {
+        AVDictionary* own = nullptr;    // what is used is taken out
+        av_dict_copy(&own, options, 0);
+        const int error = open_(feed, place, url, flags, &own);
+        av_dict_free(&own);
+        if (!HasServerFailed(error)) return error;
+        if (!end) end = Clock::now() + longestWait_;
+        for (const auto next = Clock::now() + kLongRest; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
+            if (Clock::now() > *end || IsInterrupted(*feed)) return error;
+    }
+}
+
+// FFmpeg would keep the codecs of the one before. The tables stand at its beginning, which has come by now.
+bool SegmentInput::BeginsOther(AVIOContext** place, const std::string& url) {
+    const AVIOContext& bytes = **place;
+    StreamTables& tables = tables_[place];
+    tables.Read(bytes.buf_ptr, bytes.buf_end - bytes.buf_ptr);
+    if (!tables.HasOtherCodec()) return false;
+    for (auto& [address, playlist] : playlists_) playlist.list.CutAt(url);
+    return endsHere_ = true;
 }
 
 bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
@@ -148,116 +197,105 @@ bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
     else    // it has come in pieces, and the buffer keeps only the last one
         PutBack(bytes, std::string(begin, got).append(bytes.buf_ptr, bytes.buf_end));
     if (std::string_view(begin, got) != kBegin) return false;
-    const std::string told = ReadToEnd(bytes), address = AddressOf(bytes, url);
-    SegmentList list(told, address);
-    // What is named before the stop has played already. Parts of a file may only tell where the one before ends.
-    const int64_t seenTo = reading_.edge.SeenTo();
-    const bool hasParts = !list.segments.empty() && list.segments.back().size;
-    if (list.isLive && !hasParts && list.first && seenTo > *list.first &&
-        seenTo < *list.first + std::ssize(list.segments))
-        list = SegmentList(told, address, seenTo);
-    PutBack(bytes, list.text);
-    Take(list);
+    const std::string told = TextOf(bytes, "location"), address = told.empty() ? url : told;
+    if (address_.empty()) address_ = address;
+    PutBack(bytes, Take(ReadToEnd(bytes), url));
+    if (const auto own = playlists_.find(url); own != playlists_.end()) own->second.isMoved = address != url;
     return true;
 }
 
-// Before the first segment: later on FFmpeg would lose some.
-void SegmentInput::Prepare(const AVFormatContext& feed) {
-    ReadNew();
-    if (times_.MayBeginAnew() || times_.HasFragments()) av_opt_set_int(feed.priv_data, "http_persistent", 0, 0);
-    av_opt_get_int(feed.priv_data, "extension_picky", 0, &isPicky_);
-    // Behind pictures that were reordered it doesn't believe that others are decoded when they are shown. It would take
-    // that time from them, and read them all before the sound from another playlist.
-    if (times_.HasOwnSound()) av_opt_set(feed.priv_data, "seg_format_options", "fflags=+nofillin", 0);
-}
+// ---- Its playlists ----
 
-void SegmentInput::ConvertFragments(const AVFormatContext& feed, AVIOContext** place, Part& part) {
-    TransportSegment::Header& header = headers_[place];
-    const bool isHeader = times_.NamesHeader(part.name);
-    if (!isHeader && header.bytes.empty()) return;
-    if (!part.isHttp) avio_seek(*place, part.offset, SEEK_SET);
-    *place = isHeader ? TransportSegment::OpenHeader(*place, part.size, header, feed.interrupt_callback)
-                      : TransportSegment::Open(*place, part.size, header, feed.interrupt_callback);
-    part.size = INT64_MAX;    // which ends by itself
-    // FFmpeg refuses transport streams that are named as films. These can't be anything else.
-    av_opt_set_int(feed.priv_data, "extension_picky", isPicky_ && !header.isConverted, 0);
-}
+std::string SegmentInput::Take(const std::string& told, const std::string& url) {
+    SegmentList list(told);
+    hasOwnSound_ |= list.namesSound;
+    if (told.find("#EXT-X-STREAM-INF:") != told.npos) variants_ = told;
+    const bool isHls = told.find("#EXT-X-") != told.npos;    // else it may be a list of radio stations
+    if (list.segments.empty() || !isHls) return KeepVariant(told, variant_);
 
-// FFmpeg would leave it out, and all others while its server fails.
-int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const char* url, int flags,
-                              const AVDictionary* options, const Part& part) {
-    std::optional<Clock::time_point> end;
-    for (;;) {
-        AVDictionary* own = nullptr;    // what is used is taken out
-        av_dict_copy(&own, options, 0);
-        if (part.size != INT64_MAX) av_dict_set_int(&own, "end_offset", part.offset + part.size, 0);
-        const int error = open_(feed, place, url, flags, &own);
-        av_dict_free(&own);
-        if (!HasServerFailed(error)) return error;
-        if (!end) end = Clock::now() + longestWait_;
-        for (const auto next = Clock::now() + kLongRest; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
-            if (Clock::now() > *end || IsInterrupted(*feed)) return error;
-    }
-}
-
-int SegmentInput::Close(AVFormatContext* feed, AVIOContext* connection) {
-    auto& input = *static_cast<SegmentInput*>(feed->opaque);
-    input.ReadNew();
-    connection = SegmentTimes::Close(connection);
-    // One that was to bring another playlist doesn't tell that this one has ended.
-    if (const auto last = input.connections_.extract(connection); last && !last.mapped().playlist.empty())
-        input.times_.Read({last.mapped().playlist, last.mapped().address});
-    return input.close_(feed, TransportSegment::Close(connection));
-}
-
-unsigned long SegmentInput::BeforeRefill(unsigned long connection, const uint8_t*, unsigned) {
-    Connection& from = *reinterpret_cast<Connection*>(connection);
-    from.input->ReadNew(from);
-    return connection;
-}
-
-void SegmentInput::ReadNew() {
-    for (auto& [bytes, connection] : connections_) ReadNew(connection);
-}
-
-void SegmentInput::ReadNew(Connection& connection) {
-    AVIOContext& bytes = *connection.bytes;
-    const int64_t size = std::min<int64_t>(bytes.pos - connection.readTo, bytes.buf_end - bytes.buffer);
-    connection.readTo = bytes.pos;
-    std::string& playlist = connection.playlist;
-    if (size > 0) {
-        const uint8_t* first = bytes.buf_end - size;
-        connection.tables->Read(first, size);
-        const std::string_view text(reinterpret_cast<const char*>(first), size);
-        const size_t begin = text.rfind("#EXTM3U");
-        if (begin != text.npos) {
-            if (!playlist.empty()) times_.Read({playlist, connection.address});
-            playlist = text.substr(begin);
-            connection.address = AddressOf(bytes, connection.address);
-        } else if (!playlist.empty()) {
-            playlist += text;
-        }
-    }
-    if (bytes.eof_reached && !playlist.empty()) Take({std::exchange(playlist, {}), connection.address});
-}
-
-void SegmentInput::Take(const SegmentList& list) {
-    times_.Read(list);
-    hasEnded_ |= !list.isLive;
     // A file may be read while it's written.
-    if (!list.first || list.segments.empty() || !list.address.starts_with("http")) return;
-    const int64_t end = *list.first + std::ssize(list.segments);
-    if (list.isLive) {
-        const int64_t longest = std::ranges::max(list.segments, {}, &SegmentList::Segment::duration).duration;
-        const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now().time_since_epoch());
-        reading_.edge.Read(end, longest * 1000 / SegmentList::kTicks, now.count());
+    const bool isWeb = url.starts_with("http") && list.tellsNumbers;
+    const auto [place, isNew] = playlists_.try_emplace(variants_.empty() ? "" : url, Playlist{list});
+    Playlist& known = place->second;
+    const bool hasNew = !list.isLive || isNew || list.End() != known.list.End();
+    known.readInVain = hasNew ? 0 : known.readInVain + 1;
+    if (hasNew) known.hasStalled = known.isLeftBehind = false;
+    if (hasNew)
+        for (auto& [address, playlist] : playlists_) playlist.isLeftBehind |= playlist.hasStalled;
+    if (!isNew) list.GoOnFrom(known.list, isWeb && list.End() <= known.behind);
+    known.list = std::move(list);
+    if (isWeb) known.behind = std::max(known.list.first, known.list.End() / 2);
+    if (isWeb && known.list.isLive) {
+        const int64_t longest = std::ranges::max(known.list.segments, {}, &SegmentList::Segment::duration).duration;
+        reading_.edge.Read(known.list.End(), longest / kMillisecond, NowMs());
     }
-    // One that is only a little older comes from a slow cache.
-    const int64_t behind = std::max(*list.first, end / 2);
-    if (behind_.size() > kMostPlaylists) behind_.clear();
-    const auto before = behind_.try_emplace(list.address, behind).first;
-    hasBegunAnew_ |= end <= before->second;
-    before->second = behind;
+    if (!known.from) known.from = BeginOf(known.list);
+    return known.list.TextOf(*stretch_, *known.from);
+}
+
+int64_t SegmentInput::BeginOf(SegmentList& list) {
+    if (!list.isLive) {
+        if (!stretch_) stretch_ = list.segments[0].stretch;
+        return list.first;
+    }
+    int64_t index = -kSegmentsToBegin;
+    for (const auto& [name, value] : reading_.options->FFmpegOptions())
+        if (name == "live_start_index") index = std::atoi(value.c_str());
+    const int64_t count = std::ssize(list.segments);
+    int64_t number = list.first + (index < 0 ? std::max<int64_t>(count + index, 0) : std::min(index, count - 1));
+    if (list.Has(reading_.edge.SeenTo())) number = std::max(number, reading_.edge.SeenTo());
+    // One playlist may be read a little later than another.
+    if (!begin_) begin_ = number;
+    if (list.Has(*begin_) && std::abs(*begin_ - number) < kSegmentsToBegin) number = *begin_;
+    const int stretch = list.segments[number - list.first].stretch;
+    if (!stretch_) stretch_ = stretch;
+    if (!list.tellsStretches)
+        for (SegmentList::Segment& segment : list.segments) segment.stretch += *stretch_ - stretch;
+    const bool isIn = list.segments[number - list.first].stretch == *stretch_;
+    return isIn ? number : list.BeginOf(*stretch_).value_or(number);
+}
+
+// ---- Stretches ----
+
+void SegmentInput::GoTo(int stretch, int variant, int64_t time) {
+    stretch_ = stretch;
+    variant_ = variant;
+    for (auto& [address, playlist] : playlists_) playlist.from = playlist.list.NumberAt(stretch, time);
+}
+
+std::optional<int> SegmentInput::Next() const {
+    std::optional<int> next;
+    for (const auto& [address, playlist] : playlists_)
+        for (const SegmentList::Segment& segment : playlist.list.segments)
+            if (segment.stretch > Stretch() && (!next || segment.stretch < *next)) next = segment.stretch;
+    return next;
+}
+
+int SegmentInput::StretchAt(int64_t time) const {
+    const SegmentList& list = playlists_.begin()->second.list;
+    const auto next = std::ranges::upper_bound(list.segments, time, {}, &SegmentList::Segment::start);
+    return next == list.segments.begin() ? next->stretch : std::prev(next)->stretch;
+}
+
+int64_t SegmentInput::StartOf(int stretch, int64_t time) const {
+    const SegmentList& list = playlists_.begin()->second.list;
+    const int64_t number = list.NumberAt(stretch, time);
+    return list.Has(number) ? list.segments[number - list.first].start : 0;
+}
+
+bool SegmentInput::HasFragments() const {
+    const std::vector<SegmentList::Segment>& segments = playlists_.begin()->second.list.segments;
+    return (segments.front().lines + segments.back().before).find("#EXT-X-MAP") != std::string::npos;
+}
+
+int64_t SegmentInput::Length() const {
+    int64_t longest = 0;
+    for (const auto& [address, playlist] : playlists_) {
+        if (playlist.list.isLive) return 0;
+        const SegmentList::Segment& last = playlist.list.segments.back();
+        longest = std::max(longest, last.start + last.duration);
+    }
+    return longest;
 }
 
 }    // namespace nolvaret

@@ -1,9 +1,7 @@
 #include "family/decoder/SegmentList.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
-#include <filesystem>
 #include <sstream>
 #include <string_view>
 #include <utility>
@@ -11,23 +9,16 @@
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kLongest = int64_t{1} << 40;    // bytes
-constexpr double kRounding = 0.05;                // seconds: of all lengths in a playlist together
+constexpr double kRounding = 0.05;    // seconds: of all lengths in a playlist together
+
+bool Begins(const std::string& line, std::string_view tag) { return line.starts_with(tag); }
 
 // Of a line such as `#EXT-X-MAP:URI="header.mp4",BYTERANGE="700@0"`.
-std::string ValueOf(const std::string& name, const std::string& line) {
-    const size_t at = line.find(name + "=\"");
+std::string ValueOf(std::string_view name, const std::string& line) {
+    const size_t at = line.find(std::string(name) + "=\"");
     if (at == line.npos) return "";
     const size_t from = at + name.size() + 2;
     return line.substr(from, line.find('"', from) - from);
-}
-
-std::string Resolve(const std::string& address, const std::string& line) {
-    const size_t host = address.find("://"), name = address.find_first_not_of('/', address.find(':') + 1);
-    if (line.find("://") != line.npos) return line;
-    if (line.starts_with('/'))
-        return address.substr(0, host == address.npos ? address.find(':') + 1 : address.find('/', name)) + line;
-    return address.substr(0, address.rfind('/', address.find('?')) + 1) + line;
 }
 
 // The length that is told at that place.
@@ -37,77 +28,144 @@ void Lengthen(std::string* text, size_t at, double seconds) {
     if (length > 0) text->replace(from, end - from, std::to_string(length));
 }
 
-// "SIZE@OFFSET", or only the size of what follows the part before.
-struct Range {
-    explicit Range(const std::string& text, int64_t before = 0) : size(std::atoll(text.c_str())), offset(before) {
-        if (const size_t at = text.find('@'); at != text.npos) offset = std::atoll(text.c_str() + at + 1);
-    }
-    int64_t size, offset;
-};
+std::string TakeLine(std::istringstream& lines) {
+    std::string line;
+    std::getline(lines, line);
+    if (line.ends_with('\r')) line.pop_back();
+    return line;
+}
 
 }    // namespace
 
-std::string SegmentList::NameOf(const std::string& url, const char* offset) {
-    const std::string name = std::filesystem::path(url).lexically_normal();
-    return offset ? name + "@" + offset : name;
+SegmentList::SegmentList(const std::string& told) {
+    std::istringstream lines(told);
+    std::string key, map, header, before, own;    // `header`: the map with the key that it has itself
+    int64_t start = 0, duration = -1, byte = 0;
+    int stretch = 0;
+    bool isOther = false;
+    while (lines) {
+        std::string line = TakeLine(lines);
+        const std::string value = line.substr(std::min(line.size(), line.find(':') + 1));
+        if (Begins(line, "#EXT-X-MEDIA-SEQUENCE:")) {
+            first = std::atoll(value.c_str());
+            tellsNumbers = true;
+        } else if (Begins(line, "#EXT-X-DISCONTINUITY-SEQUENCE:")) {
+            stretch = std::atoi(value.c_str());
+            tellsStretches = true;
+        } else if (Begins(line, "#EXT-X-DISCONTINUITY")) {
+            isOther = true;
+        } else if (Begins(line, "#EXT-X-ENDLIST")) {
+            isLive = false;
+        } else if (Begins(line, "#EXT-X-KEY:")) {
+            own += key = line + "\n";
+        } else if (Begins(line, "#EXT-X-MAP:")) {
+            isOther |= !map.empty() && line != map && !tellsStretches;
+            map = line;
+            header = key + line + "\n";
+            own += line + "\n";
+        } else if (Begins(line, "#EXT-X-BYTERANGE:")) {
+            // It may follow the part before, which isn't always told.
+            const size_t at = value.find('@');
+            if (at != value.npos) byte = std::atoll(value.c_str() + at + 1);
+            own += "#EXT-X-BYTERANGE:" + std::to_string(std::atoll(value.c_str())) + "@" + std::to_string(byte) + "\n";
+            byte += std::atoll(value.c_str());
+        } else if (Begins(line, "#EXTINF:")) {
+            duration = std::max<int64_t>(0, ToRefTime(std::atof(value.c_str())));
+            own += line + "\n";
+        } else if (Begins(line, "#EXT-X-MEDIA:")) {
+            namesSound |= line.find("TYPE=AUDIO") != line.npos && !ValueOf("URI", line).empty();
+        } else if (!line.empty() && line[0] != '#' && duration >= 0) {
+            if (own.find("#EXT-X-BYTERANGE:") == own.npos) byte = 0;
+            stretch += std::exchange(isOther, false);
+            segments.push_back({before, std::exchange(own, {}) + line + "\n", start, duration, stretch});
+            before = header + key;
+            start += std::exchange(duration, -1);
+        } else if (Begins(line, "#EXTM3U") || Begins(line, "#EXT-X-TARGETDURATION:") ||
+                   Begins(line, "#EXT-X-PLAYLIST-TYPE:") || Begins(line, "#EXT-X-START:")) {
+            head += line + "\n";
+        }
+    }
 }
 
-SegmentList::SegmentList(const std::string& told, std::string from, int64_t begin) : address(std::move(from)) {
-    std::optional<int64_t> duration;
-    std::optional<Range> range;
-    int64_t start = 0, end = 0;
-    int clock = 0;
-    int64_t toLeaveOut = 0;
-    std::string header;
-    const auto nameOf = [&](const std::string& line, const std::optional<Range>& part) {
-        return NameOf(Resolve(address, line), part ? std::to_string(part->offset).c_str() : nullptr);
+std::optional<int64_t> SegmentList::BeginOf(int stretch) const {
+    const auto begin = std::ranges::find(segments, stretch, &Segment::stretch);
+    return begin == segments.end() ? std::nullopt : std::optional(first + (begin - segments.begin()));
+}
+
+int64_t SegmentList::NumberAt(int stretch, int64_t time) const {
+    std::optional<int64_t> number;
+    for (size_t i = 0; i < segments.size(); ++i)
+        if (segments[i].stretch == stretch && (!number || segments[i].start <= time)) number = first + int64_t(i);
+    return number.value_or(0);
+}
+
+// A live one leaves out old segments, and may count from there.
+void SegmentList::GoOnFrom(const SegmentList& before, bool beginsAnew) {
+    const int last = before.segments.back().stretch, own = segments[0].stretch;
+    int later = beginsAnew ? last + 1 - own : std::max(0, last - own);
+    const auto laterAt = [&](int64_t number) {
+        const bool isKnown = !beginsAnew && Has(number) && before.Has(number);
+        return isKnown ? before.segments[number - before.first].stretch - segments[number - first].stretch : later;
     };
-    std::istringstream lines(told);
-    for (std::string line; std::getline(lines, line); text += line + "\n") {
-        if (line.ends_with('\r')) line.pop_back();
-        const std::string value = line.substr(std::min(line.size(), line.find(':') + 1));
-        if (line.starts_with("#EXT-X-MEDIA-SEQUENCE:")) {
-            toLeaveOut = std::max<int64_t>(0, begin - std::atoll(value.c_str()));
-            first = std::atoll(value.c_str()) + toLeaveOut;
-            line = "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(*first);
-        }
-        if (line.starts_with("#EXT-X-DISCONTINUITY-SEQUENCE:")) clock = std::atoi(value.c_str());
-        if (line == "#EXT-X-DISCONTINUITY") ++clock;
-        beginsAnew |= clock > 0;
-        if (line.starts_with("#EXT-X-ENDLIST")) isLive = false;
-        if (line.starts_with("#EXT-X-MEDIA:") && line.find("TYPE=AUDIO") != line.npos)
-            namesSound |= !ValueOf("URI", value).empty();
-        if (line.starts_with("#EXT-X-MAP:")) {
-            const std::string part = ValueOf("BYTERANGE", value);
-            header = nameOf(ValueOf("URI", value), part.empty() ? std::nullopt : std::optional<Range>(part));
-        }
-        if (line.starts_with("#EXT-X-BYTERANGE:")) {
-            range.emplace(value, end);
-            // FFmpeg would read no more, but such segments become longer.
-            if (!header.empty())
-                line = "#EXT-X-BYTERANGE:" + std::to_string(kLongest) + "@" + std::to_string(range->offset);
-        }
-        if (line.starts_with("#EXTINF:")) duration = std::llround(std::atof(value.c_str()) * double(kTicks));
-        if (line.empty() || line[0] == '#' || !duration) continue;
-        if (toLeaveOut > 0) {    // FFmpeg takes a name without a length for none
-            --toLeaveOut;
-            const size_t length = text.rfind("#EXTINF:");
-            text.erase(length, text.find('\n', length) + 1 - length);
-            line = "#";
-            duration.reset();
-            continue;
-        }
-        segments.push_back(
-            {nameOf(line, range), start, *duration, clock, range ? std::optional(range->size) : std::nullopt, header});
-        start += *std::exchange(duration, std::nullopt);
-        end = range ? range->offset + range->size : 0;
-        range.reset();
+    later = laterAt(before.first);
+    for (size_t i = 0; i < segments.size(); ++i) {
+        later = laterAt(first + int64_t(i));
+        segments[i].stretch += later;
     }
+}
+
+void SegmentList::CutAt(const std::string& url) {
+    const auto nameOf = [](const std::string& address) { return address.substr(address.rfind('/') + 1); };
+    bool isBehind = false;
+    for (Segment& segment : segments) {
+        const size_t line = segment.lines.rfind('\n', segment.lines.size() - 2) + 1;
+        isBehind |= nameOf(segment.lines.substr(line, segment.lines.size() - 1 - line)) == nameOf(url);
+        segment.stretch += isBehind;
+    }
+}
+
+std::string SegmentList::TextOf(int stretch, int64_t from) const {
+    std::string text;
+    bool isFollowed = false;
+    for (size_t i = 0; i < segments.size(); ++i) {
+        const Segment& segment = segments[i];
+        const int64_t number = first + int64_t(i);
+        isFollowed |= segment.stretch > stretch;
+        if (segment.stretch != stretch || number < from) continue;
+        if (text.empty()) text = "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(number) + "\n" + segment.before;
+        text += segment.lines;
+    }
+    if (text.empty()) text = "#EXT-X-MEDIA-SEQUENCE:" + std::to_string(End()) + "\n";
     // By these lengths FFmpeg tells when a segment begins, and leaves out what is decoded before: its key frame, if
     // that was rounded up.
-    if (isLive || segments.size() < 2) return;
-    Lengthen(&text, text.rfind("#EXTINF:"), kRounding);
-    Lengthen(&text, text.find("#EXTINF:"), -kRounding);
+    const size_t one = text.find("#EXTINF:"), last = text.rfind("#EXTINF:");
+    if (!isLive && one != last) {
+        Lengthen(&text, last, kRounding);
+        Lengthen(&text, one, -kRounding);
+    }
+    return head + text + (isFollowed || !isLive ? "#EXT-X-ENDLIST\n" : "");
+}
+
+std::string KeepVariant(const std::string& list, int number) {
+    constexpr std::string_view kVariant = "#EXT-X-STREAM-INF:";
+    std::string kept, chosen;
+    int count = -1;
+    std::istringstream lines(list);
+    while (lines) {
+        const std::string line = TakeLine(lines);
+        if (Begins(line, kVariant) && ++count == number) chosen = line;
+    }
+    if (chosen.empty()) return list;
+    count = -1;
+    for (std::istringstream again(list); again;) {
+        const std::string line = TakeLine(again);
+        count += Begins(line, kVariant);
+        const bool isOther = count != number && (Begins(line, kVariant) || !Begins(line, "#"));
+        const bool isUnused =
+            Begins(line, "#EXT-X-MEDIA:") && chosen.find("\"" + ValueOf("GROUP-ID", line) + "\"") == chosen.npos;
+        if (!isOther && !isUnused) kept += line + "\n";
+    }
+    return kept;
 }
 
 }    // namespace nolvaret

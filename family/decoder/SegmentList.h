@@ -1,36 +1,44 @@
-// What an HLS playlist says.
+// What an HLS playlist says. FFmpeg takes all segments of one for a single film, though another encoder, header or
+// clock may begin at each of them. So it gets one stretch of them after the other.
 #pragma once
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <vector>
 
+#include "foundation/RefTime.h"
+
 namespace nolvaret {
 
 struct SegmentList {
-    // `from`: where that came from, as its lines may only tell the rest of theirs. `begin`: the number of a segment
-    // before which all are left out.
-    SegmentList(const std::string& told, std::string from, int64_t begin = 0);
+    explicit SegmentList(const std::string& told);
 
-    // As FFmpeg names it, apart from what says the same. `offset`: where a part of a file begins.
-    static std::string NameOf(const std::string& url, const char* offset);
-
-    static constexpr int64_t kTicks = 90000;    // a second
     struct Segment {
-        std::string name;
-        int64_t start, duration;        // in ticks, in its playlist
-        int clock;                      // how often times have begun anew before it
-        std::optional<int64_t> size;    // in bytes, if it's a part of a file
-        std::string header;             // the name of what its fragments of MP4 lack; "" for others
-        bool LiesAt(int64_t time) const { return time >= start && time < start + duration; }
+        std::string before;         // the lines that hold for it already
+        std::string lines;          // and its own
+        int64_t start, duration;    // 100 ns, in its playlist
+        int stretch;                // its number
     };
-    std::string address;
-    std::string text;    // for FFmpeg
+
+    // As if there were no more than one stretch, from that segment on.
+    std::string TextOf(int stretch, int64_t from) const;
+    int64_t End() const { return first + std::ssize(segments); }    // the number behind the last segment
+    bool Has(int64_t number) const { return number >= first && number < End(); }
+    std::optional<int64_t> BeginOf(int stretch) const;    // the number of its first segment
+    int64_t NumberAt(int stretch, int64_t time) const;    // and of the one at that time, if it has any
+    // Counts the stretches as the one that was read before. `beginsAnew`: its encoder does.
+    void GoOnFrom(const SegmentList& before, bool beginsAnew);
+    void CutAt(const std::string& url);    // a stretch begins with that segment, though nothing says so
+
+    std::string head;    // lines that hold for all
     std::vector<Segment> segments;
-    std::optional<int64_t> first;    // number of the first segment
-    bool isLive = true;              // nothing says that it has ended
-    bool beginsAnew = false;         // some of its times do
-    bool namesSound = false;         // in playlists of its own
+    int64_t first = 0;                                    // number of the first segment
+    bool tellsNumbers = false, tellsStretches = false;    // else the first one has number 0
+    bool isLive = true;                                   // nothing says that it has ended
+    bool namesSound = false;                              // in playlists of its own
 };
+
+// A list of variants with only one of them, and its sound. Any other list stays as it is.
+std::string KeepVariant(const std::string& list, int number);
 
 }    // namespace nolvaret

@@ -1936,6 +1936,98 @@ TEST(Stream, FragmentsMayLieInOneFile) {
     }
 }
 
+// As ffmpeg cuts them, recorded and live.
+TEST(Stream, SegmentsOfEachKindGiveTheWholeFilm) {
+    const std::string film = MakeClip({.name = "kinds.mp4", .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2"});
+    const std::string apart =
+        "-map 0:v -map 0:a -master_pl_name list.m3u8 -var_stream_map 'v:0,agroup:s a:0,agroup:s' ";
+    const std::string variants =
+        "-map 0:v -map 0:a -map 0:v -map 0:a -master_pl_name list.m3u8 -var_stream_map 'v:0,a:0 v:1,a:1' ";
+    const struct {
+        std::string options;
+        const char* list;    // that ffmpeg writes
+        bool isLive = false;
+    } cases[] = {
+        {"", "list.m3u8"},
+        {"-hls_segment_type fmp4 ", "list.m3u8"},
+        {"-hls_flags single_file ", "list.m3u8"},
+        {apart, "part%v.m3u8"},
+        {apart + "-hls_segment_type fmp4 ", "part%v.m3u8"},
+        {variants, "part%v.m3u8"},
+        {"-hls_list_size 4 -hls_flags delete_segments+temp_file ", "list.m3u8", true},
+        {"-hls_list_size 4 -hls_flags delete_segments+temp_file -hls_segment_type fmp4 ", "list.m3u8", true},
+    };
+    const std::vector<Taken> whole = Player(film).PlayToEnd();
+    std::vector<std::thread> players;
+    int number = 0;
+    for (const auto& test : cases) {
+        const std::filesystem::path folder = MakeFile("kinds" + std::to_string(number++), "") + ".parts";
+        players.emplace_back([&, folder] {
+            std::filesystem::create_directory(folder);
+            const std::string cut = "cd " + folder.native() + " && ffmpeg -y -v error -nostdin " +
+                                    (test.isLive ? "-re " : "") + "-i " + film + " -c copy -hls_time 1 " +
+                                    (test.isLive ? "" : "-hls_list_size 0 ") + test.options + "-f hls " + test.list;
+            std::thread encoder([&] { EXPECT_EQ(std::system(cut.c_str()), 0) << cut; });
+            if (!test.isLive) encoder.join();
+            while (!std::filesystem::exists(folder / "list.m3u8"))
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            Server server("", true, [&](const std::string& request) {
+                const size_t from = std::min<size_t>(5, request.size());    // it may have hung up
+                return Found(ReadWholeFile(folder / request.substr(from, request.find(' ', from) - from)));
+            });
+            // It gives whole files only.
+            const bool isInOneFile = test.options.find("single_file") != std::string::npos;
+            Player player(isInOneFile ? (folder / "list.m3u8").native() : server.Url("http") + "/list.m3u8",
+                          "network.buffer_min=0.1");
+            EXPECT_EQ(player.opened, S_OK) << test.options;
+            player.receiver->keepsSound = true;
+            const std::vector<Taken> frames = player.PlayToEnd();
+            std::string numbers;
+            for (const Taken& frame : frames) numbers += std::to_string(frame.number) + " ";
+            EXPECT_TRUE(std::ranges::equal(frames, whole, {}, &Taken::number, &Taken::number))
+                << test.options << numbers;
+            EXPECT_NEAR(double(player.receiver->sound.size()) / (2 * 48000), 4, 0.1) << test.options;
+            if (encoder.joinable()) encoder.join();
+            std::filesystem::remove_all(folder);
+        });
+    }
+    for (std::thread& player : players) player.join();
+}
+
+// One film tells how its segments are to be decrypted, and the other one leaves it to their numbers.
+TEST(Stream, SegmentsMayBeEncrypted) {
+    std::string joined = "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXT-X-MEDIA-SEQUENCE:0\n";
+    for (const int i : {0, 1}) {
+        const std::string name = "secret" + std::to_string(i),
+                          key = MakeFile(name + "_key.ts", std::string(16, char('a' + i)));
+        const std::string clip = MakeClip({.name = name + "_clip.ts",
+                                           .firstNumber = 1000 * i,
+                                           .video = "-c:v libx264 -preset ultrafast -g 25 -bf 2"});
+        const std::string told =
+            MakeFile(name + ".txt", std::filesystem::path(key).filename().native() + "\n" + key + "\n" +
+                                        (i == 0 ? "000102030405060708090a0b0c0d0e0f\n" : ""));
+        const std::string list = MakeFile(name + ".m3u8", "");
+        for (const int segment : {0, 1, 2, 3}) MakeFile(name + std::to_string(4 * i + segment) + ".ts", "");
+        const std::string cut = "ffmpeg -y -v error -nostdin -i " + clip +
+                                " -c copy -f hls -hls_time 1 -start_number " + std::to_string(4 * i) +
+                                " -hls_list_size 0 -hls_key_info_file " + told + " " + list;
+        ASSERT_EQ(std::system(cut.c_str()), 0);
+        const std::string text = ReadWholeFile(list);
+        const size_t from = text.find("#EXT-X-KEY"), to = text.find("#EXT-X-ENDLIST");
+        joined += (i == 0 ? "" : "#EXT-X-DISCONTINUITY\n") + text.substr(from, to - from);
+    }
+    const std::string list = MakeFile("secrets.m3u8", joined + "#EXT-X-ENDLIST\n");
+    Player player(list);
+    ASSERT_EQ(player.opened, S_OK);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 200);
+    for (int i = 0; i < 200; ++i) EXPECT_EQ(frames[i].number, i < 100 ? i : 900 + i);
+    Player other(list);
+    other.file->FilePosSet(6.4, 0);
+    other.Start();
+    EXPECT_EQ(other.receiver->WaitFor(1).number, 1060);
+}
+
 // A live playlist of segments of 1 s. Each takes longer than a read may, and once the server fails.
 TEST(Stream, LiveSegmentsComeOnceEach) {
     const std::string film =
