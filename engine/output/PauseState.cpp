@@ -14,7 +14,7 @@ eRunState PauseState::State() const {
 }
 
 PauseState::Pause& PauseState::Begin(double seconds) {
-    if (!pause_) pause_.emplace();
+    if (!pause_) pause_ = Pause();
     const int64_t length = ToRefTime(seconds);
     pause_->remaining = length > 0 ? std::optional(length) : std::nullopt;
     return *pause_;

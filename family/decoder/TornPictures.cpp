@@ -27,7 +27,9 @@ void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& code
     if (isH264 && head.slice == 0 && coded.size < kMostWithoutPicture) return;
     Hold hold(lock_);
     if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there
-    const bool isTold = isH264 && coded.pts != AV_NOPTS_VALUE;
+    bool isTold = isH264 && coded.pts != AV_NOPTS_VALUE;
+    // Where a clock was set, two may have the same time. Then nobody knows which one the decoder speaks of.
+    if (const auto twin = Find(coded.pts); isTold && twin != pictures_.rend()) isTold = twin->isTold = false;
     pictures_.push_back({coded.pts, renewal_.IsWholeAt(coded, codec), head.isReference, packet.isTorn, isTold});
     if (pictures_.size() > kMostPictures) pictures_.pop_front();
 }
