@@ -274,7 +274,7 @@ HRESULT MediaConnection::FindStreams(Reading& reading, std::shared_ptr<MediaInfo
 
 void MediaConnection::BeginStretches() {
     if (!segments->HasPlaylists()) return;
-    stretch = std::make_unique<Stretch>(*media, *media, nullptr, segments->Stretch(), segments->HasFragments());
+    stretch = std::make_unique<SegmentFilm>(*media, *media, nullptr, segments->Stretch(), segments->HasFragments());
     origin = stretch->Begin(times, 0) - segments->StartOf(segments->Stretch());
     ForgetLength(*media);
     if (const int64_t length = segments->Length(); length > 0)
@@ -304,7 +304,7 @@ bool MediaConnection::OpenStretch(Reading& reading, int number, int main, int64_
         segments->GoTo(before, variant);
         return false;
     }
-    stretch = std::make_unique<Stretch>(*opened, *media, program, number, segments->HasFragments());
+    stretch = std::make_unique<SegmentFilm>(*opened, *media, program, number, segments->HasFragments());
     next = std::move(opened);
     stretch->Begin(times, origin + segments->StartOf(number, time - origin));
     return true;

@@ -9,8 +9,8 @@
 #include "family/decoder/FileInput.h"
 #include "family/decoder/Reading.h"
 #include "family/decoder/RtpInput.h"
+#include "family/decoder/SegmentFilm.h"
 #include "family/decoder/SegmentInput.h"
-#include "family/decoder/Stretch.h"
 
 namespace nolvaret {
 
@@ -24,8 +24,8 @@ struct MediaConnection {
     std::unique_ptr<RtpInput> rtp;
     std::unique_ptr<FeedInput> feed;
     std::unique_ptr<SegmentInput> segments;
-    MediaFilePtr media, next;            // all streams are those of `media`. Of HLS, `next` may be read by now
-    std::unique_ptr<Stretch> stretch;    // of HLS
+    MediaFilePtr media, next;                // all streams are those of `media`. Of HLS, `next` may be read by now
+    std::unique_ptr<SegmentFilm> stretch;    // of HLS
     StretchTimes times;
     int64_t origin = 0;    // of its playlists' times
 

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "family/decoder/SegmentFilm.h"
 #include "family/decoder/SegmentList.h"
-#include "family/decoder/Stretch.h"
 
 namespace nolvaret {
 namespace {

@@ -1,4 +1,4 @@
-#include "family/decoder/Stretch.h"
+#include "family/decoder/SegmentFilm.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -44,8 +44,8 @@ int64_t StretchTimes::OffsetOf(int stretch, int64_t first, int64_t expected) {
     return offset;
 }
 
-Stretch::Stretch(AVFormatContext& film, const AVFormatContext& first, const AVProgram* program, int number,
-                 bool hasFragments)
+SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, const AVProgram* program, int number,
+                         bool hasFragments)
     : film_(film),
       isFirst_(&film == &first),
       hasFragments_(hasFragments),
@@ -81,7 +81,7 @@ Stretch::Stretch(AVFormatContext& film, const AVFormatContext& first, const AVPr
     hasSameStreams_ &= std::ranges::none_of(known, [](const AVStream* stream) { return IsPlayed(*stream); });
 }
 
-int64_t Stretch::Begin(StretchTimes& times, int64_t expected) {
+int64_t SegmentFilm::Begin(StretchTimes& times, int64_t expected) {
     const AVStream* main = main_ < 0 ? nullptr : film_.streams[main_];
     const int64_t told = main ? FromStreamTime(main->start_time, main->time_base) : kNoTime;
     const int64_t start = told == kNoTime ? 0 : told;
@@ -89,7 +89,7 @@ int64_t Stretch::Begin(StretchTimes& times, int64_t expected) {
     return begin_ = start + offset_;
 }
 
-int Stretch::Read(AVPacket* packet, StretchTimes& times) {
+int SegmentFilm::Read(AVPacket* packet, StretchTimes& times) {
     if (!hasFragments_) return ReadNext(packet, times);
     while (AwaitsStream()) {
         PacketPtr next(av_packet_alloc());
@@ -106,7 +106,7 @@ int Stretch::Read(AVPacket* packet, StretchTimes& times) {
     return 0;
 }
 
-bool Stretch::AwaitsStream() const {
+bool SegmentFilm::AwaitsStream() const {
     if (waiting_.empty()) return true;
     const auto [first, last] = std::ranges::minmax_element(waiting_, {}, &Waiting::time);
     if (last->time - first->time > kLongestWait) return false;
@@ -119,7 +119,7 @@ bool Stretch::AwaitsStream() const {
     return false;
 }
 
-int Stretch::ReadNext(AVPacket* packet, StretchTimes& times) {
+int SegmentFilm::ReadNext(AVPacket* packet, StretchTimes& times) {
     for (;; av_packet_unref(packet)) {
         if (const int error = av_read_frame(&film_, packet); error < 0) return error;
         packet->time_base = film_.streams[packet->stream_index]->time_base;
@@ -155,7 +155,7 @@ int Stretch::ReadNext(AVPacket* packet, StretchTimes& times) {
     }
 }
 
-bool Stretch::GoTo(int streamIndex, int64_t time) {
+bool SegmentFilm::GoTo(int streamIndex, int64_t time) {
     const auto line = std::ranges::find(lines_, streamIndex, &Line::like);
     if (line == lines_.end() || time < begin_) return false;
     // FFmpeg refuses what lies behind the end by its playlist, which may be a little early.

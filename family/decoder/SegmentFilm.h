@@ -25,11 +25,11 @@ struct StretchTimes {
 };
 
 // On the reading thread.
-class Stretch {
+class SegmentFilm {
 public:
     // `first`: the film whose streams are known; of those only the ones of `program` go on, if there is any.
-    Stretch(AVFormatContext& film, const AVFormatContext& first, const AVProgram* program, int number,
-            bool hasFragments);
+    SegmentFilm(AVFormatContext& film, const AVFormatContext& first, const AVProgram* program, int number,
+                bool hasFragments);
 
     int64_t Begin(StretchTimes& times, int64_t expected);    // tells when that is
     int Read(AVPacket* packet, StretchTimes& times);         // as av_read_frame
