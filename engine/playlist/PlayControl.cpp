@@ -824,7 +824,7 @@ bool PlayControl::StandsAtBeginning() const {
 }
 
 void PlayControl::MarkBeginning() {
-    GoTo(Place::Begins);
+    Change(&Standing::Fill);
     list_.history.Note(History::Filled);
 }
 

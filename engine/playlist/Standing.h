@@ -9,7 +9,7 @@ namespace nolvaret {
 
 // What the list can't work out from its entries, its options and the clock: how it has come to its current entry, and
 // what it has been asked for there. PlayControl holds it under a lock; ListState tells whether the list runs, pauses or
-// has stopped at that place. What happens to a list changes it in the ways below, and in no other.
+// has stopped at that place. What mostly happens to a list stands below, and has a table of tests.
 struct Standing {
     using Item = ComPtr<CCoZItem>;
 
