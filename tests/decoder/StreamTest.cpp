@@ -1698,7 +1698,7 @@ std::string Found(const std::string& body) {
 }
 
 // An advert has times of its own. `film` tells which segments follow each other, and "|" where times begin anew.
-// Letters are those of another encoder, which reorders its pictures.
+// Capitals are those of another encoder, which reorders its pictures; other letters have other codecs.
 TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
     const std::string film =
         MakeClip({.name = "joints.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
@@ -1712,12 +1712,19 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
                       otherPictures = CutIntoSegments(other, "reordered_v", "0:v"),
                       // ffmpeg moves pictures that are decoded before time 0
         otherSound = CutIntoSegments(other, "reordered_a", "0:a -output_ts_offset 0.08");
+    const std::string codecs = CutIntoSegments(MakeClip({.name = "codecs.ts",
+                                                         .frames = 150,
+                                                         .firstNumber = 2000,
+                                                         .video = "-c:v mpeg2video -g 25",
+                                                         .sound = "-c:a ac3"}),
+                                               "codecs");
     const struct {
         const char* film;
         bool hasOwnSound;    // in a playlist of its own
         double position;     // none: it is live, and begins anew once it plays
-    } cases[] = {{"0|4 5", false, 1.4},  {"0 1|0 1|0 1", false, 3.4},      {"0 1|0 1|0 1", true, 4.4},
-                 {"2 3|1 2", true, 2.4}, {"A B|0 1 2 3 4 5|C", true, 4.4}, {"0 1 2|0 1|3", false, -1}};
+    } cases[] = {{"0|4 5", false, 1.4},     {"0 1|0 1|0 1", false, 3.4},      {"0 1|0 1|0 1", true, 4.4},
+                 {"2 3|1 2", true, 2.4},    {"A B|0 1 2 3 4 5|C", true, 4.4}, {"0 1 2|0 1|3", false, -1},
+                 {"0 1|a b|2", false, 3.4}, {"a 0 1 b", false, 3.4}};
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : ""));
         std::vector<int> numbers;
@@ -1727,7 +1734,9 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
             if (*at == '|') list += "#EXT-X-DISCONTINUITY\n";
             if (!std::isalnum(*at)) continue;
             list += "#EXTINF:1,\n" + std::string(1, *at) + ".ts\n";
-            const int first = *at < 'A' ? (*at - '0') * 25 : 1000 + (*at - 'A') * 25;
+            const int first = *at < 'A'   ? (*at - '0') * 25
+                              : *at < 'a' ? 1000 + (*at - 'A') * 25
+                                          : 2000 + (*at - 'a') * 25;
             for (int i = 0; i < 25; ++i) numbers.push_back(first + i);
         }
         int asked = 0;
@@ -1738,6 +1747,7 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
             const size_t name = std::min(request.size(), request.find(".ts")) - 1;
             const bool isOwn = request.starts_with("GET /v/") || request.starts_with("GET /a/");
             const bool hasPictures = request.starts_with("GET /v/");
+            if (std::islower(request[name])) return Found(ReadWholeFile(codecs + char(request[name] - 'a' + '0')));
             if (std::isupper(request[name]))
                 return Found(
                     ReadWholeFile((hasPictures ? otherPictures : otherSound) + char(request[name] - 'A' + '0')));
