@@ -1551,6 +1551,51 @@ TEST(Stream, SoundThatStopsAndGoesOnMakesNoClick) {
     }
 }
 
+// As phones write them: five frames of AMR in each.
+struct PhonePackets final : PacketSource {
+    PhonePackets() {
+        MediaStream stream;
+        stream.codec.reset(avcodec_parameters_alloc());
+        stream.codec->codec_type = AVMEDIA_TYPE_AUDIO;
+        stream.codec->codec_id = AV_CODEC_ID_AMR_NB;
+        stream.codec->sample_rate = 8000;
+        av_channel_layout_default(&stream.codec->ch_layout, 1);
+        stream.timeBase = {1, 8000};
+        stream.firstPacket = 0;
+        info->streams.push_back(std::move(stream));
+    }
+    std::shared_ptr<const MediaInfo> Info() const override { return info; }
+    bool IsInterrupted() const override { return false; }
+    ReadStatus Read(int, MediaPacket* next, int64_t) override {
+        constexpr int kFrames = 5, kBytes = 32, kSamples = 160;
+        next->packet.reset(av_packet_alloc());
+        AVPacket& packet = *next->packet;
+        av_new_packet(&packet, kFrames * kBytes);
+        for (int i = 0; i < packet.size; ++i) packet.data[i] = i % kBytes ? uint8_t(i * 37 + count * 11) : 0x3C;
+        packet.pts = packet.dts = count++ * kFrames * kSamples;
+        packet.duration = kFrames * kSamples;
+        next->time = FromStreamTime(packet.dts, {1, 8000});
+        return ReadStatus::Ok;
+    }
+
+    int count = 0;
+    const std::shared_ptr<MediaInfo> info = std::make_shared<MediaInfo>();
+};
+
+TEST(Stream, AllSoundOfAPhoneIsHeard) {
+    PropertyTree tree;
+    const ReaderOptions options(tree);
+    PhonePackets packets;
+    SoundStream stream(packets, 0, {1, 8000, 16, 0});
+    ASSERT_EQ(stream.Open(options), S_OK);
+    stream.SetOrigin(0);
+    std::vector<int16_t> sound(8000);
+    stream.DecodeTo(std::ssize(sound));
+    stream.Copy(0, std::ssize(sound), reinterpret_cast<uint8_t*>(sound.data()), 2);
+    for (auto at = sound.begin() + 800; at != sound.end(); at += 160)
+        EXPECT_GT(*std::max_element(at, at + 160), 0) << at - sound.begin();
+}
+
 TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     const int port = FreePort();
     DatagramSender sender(Film(), port, 1.0);    // four times as fast as it is shown
