@@ -145,6 +145,11 @@ void FileInput::EndAt(int64_t byte) {
     avio_seek(context_, at, SEEK_SET);
 }
 
+void FileInput::StopAtOtherCodecs(bool stops) {
+    stopsAtOthers_ = stops;
+    if (tables_ && stops) EndAt(endsAt_);    // what is in the buffer has passed over them
+}
+
 void FileInput::Rewind() {
     avio_flush(context_);    // else FFmpeg would find the old text in its buffer
     avio_seek(context_, 0, SEEK_SET);
@@ -342,7 +347,7 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         input.CountTime(false);
         input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
-        if (input.position_ >= input.endsAt_) return AVERROR_EOF;
+        if (input.position_ >= input.endsAt_ || (input.stopsAtOthers_ && input.MeetsOtherCodecs())) return AVERROR_EOF;
         size = static_cast<int>(std::min<int64_t>(size, input.endsAt_ - input.position_));
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
@@ -355,11 +360,24 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
             if (input.sectorsTo_ > 0 && !input.IsInSectors()) input.ReadInSectors(0);
             input.position_ += got;
             input.fails_ = false;
-            return static_cast<int>(got);
+            return static_cast<int>(got - input.PutBackOthers(buffer, got));
         }
         if (error && error != EINTR && !input.GetOver(size)) return AVERROR(error);
         if (got == 0 && !input.WaitForMore()) return AVERROR_EOF;
     }
+}
+
+// What belongs to other codecs, of the bytes that were read last.
+int64_t FileInput::PutBackOthers(const uint8_t* read, int64_t size) {
+    constexpr int64_t kPacket = 188;
+    for (int64_t at = 0; tables_ && at < size; at += kPacket) {
+        tables_->Read(read + at, std::min(kPacket, size - at));
+        if (!stopsAtOthers_ || !tables_->HasOtherCodec()) continue;
+        const int64_t others = std::min(size, size - std::min(at + kPacket, size) + tables_->SinceList());
+        position_ -= others;
+        return others;
+    }
+    return 0;
 }
 
 int64_t FileInput::SeekBytes(void* self, int64_t offset, int whence) {
@@ -370,6 +388,7 @@ int64_t FileInput::SeekBytes(void* self, int64_t offset, int whence) {
                          : whence == SEEK_END ? std::min(input.Size(), input.endsAt_)
                                               : 0;
     if (from + offset < 0) return AVERROR(EINVAL);
+    if (input.tables_ && from + offset != input.position_) input.tables_->GoElsewhere();
     return input.position_ = from + offset;
 }
 

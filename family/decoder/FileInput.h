@@ -12,6 +12,7 @@
 
 #include "family/decoder/FFmpeg.h"
 #include "family/decoder/Steps.h"
+#include "family/decoder/StreamTables.h"
 
 namespace nolvaret {
 
@@ -35,6 +36,11 @@ public:
     // Reads go no further than that, as if the file ended there. kEndOfTime: they do.
     void EndAt(int64_t byte);
     int64_t EndsAt() const { return endsAt_; }
+    // Of a transport stream, whose first codecs FFmpeg keeps: from the next read on they are known, and where its
+    // tables name others it seems to end.
+    void WatchTables() { tables_.emplace(); }
+    void StopAtOtherCodecs(bool stops);
+    bool MeetsOtherCodecs() const { return tables_ && tables_->HasOtherCodec(); }
     // From its beginning again, also where this is read in its place from now on.
     void Rewind();
     void Exchange(std::string text);
@@ -75,6 +81,7 @@ private:
 
     static int ReadBytes(void* self, uint8_t* buffer, int size);
     static int64_t SeekBytes(void* self, int64_t offset, int whence);
+    int64_t PutBackOthers(const uint8_t* read, int64_t size);
     bool WaitForMore();
     void CountTime(bool fails);
     bool IsLate() const;
@@ -98,6 +105,8 @@ private:
     int64_t position_ = 0;
     int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t endsAt_ = kEndOfTime;
+    std::optional<StreamTables> tables_;
+    bool stopsAtOthers_ = true;
     std::string last_;                     // the end of what was read before the last look,
     int64_t lastTo_ = 0, lastDate_ = 0;    // up to which byte, and the date of the file when it was there (ns)
     int64_t nextLook_ = 0;                 // not before that time

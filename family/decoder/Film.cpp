@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "family/decoder/FilmEnd.h"
+#include "family/decoder/FilmParts.h"
 #include "family/decoder/PacketHead.h"
 
 namespace nolvaret {
@@ -40,12 +41,13 @@ int64_t StartOfPictureAt(int64_t time, AVRational rate) {
 }    // namespace
 
 Film::Film(Reading& reading, MediaConnection connection, std::shared_ptr<const MediaInfo> info)
-    : OpenMedia(reading, std::move(connection), info), whole_(std::move(info)) {
+    : OpenMedia(reading, std::move(connection), info), whole_(std::move(info)), parts_(whole_->parts) {
     const std::string_view format = Media().iformat->name;
     if (File() && format == "mxf") packages_.emplace();
     if (File() && format.starts_with("mov") && FilmFragments().HaveCome(*File())) fragments_.emplace();
     reading_.isArriving = whole_->isOneWay && whole_->duration <= 0 && !whole_->isStill;
     OpenStreamsAt(0);
+    if (File() && format == "mpegts") File()->WatchTables();
 }
 
 void Film::SetMain(int streamIndex) {
@@ -91,7 +93,7 @@ void Film::ReadPacket(Attempt& now) {
 }
 
 bool Film::HasReels() const {
-    return std::ranges::any_of(whole_->parts, [](const FilmPart& part) { return part.streams != nullptr; });
+    return std::ranges::any_of(parts_, [](const FilmPart& part) { return part.streams != nullptr; });
 }
 
 std::shared_ptr<const MediaInfo> Film::OwnStreams() const {
@@ -108,8 +110,8 @@ bool Film::Take(AVPacket& packet) {
     const int64_t time = DecodeTime(packet, timeBase);
     if (packages_) packages_->Correct(packet, *Media().streams[streamIndex]);
     if (packet.size <= 0 || CameBefore(packet)) return false;
-    if (const std::vector<FilmPart>& parts = whole_->parts; !parts.empty()) {
-        const auto next = std::ranges::upper_bound(parts.begin() + 1, parts.end(), packet.pos, {}, &FilmPart::byte);
+    if (!parts_.empty()) {
+        const auto next = std::ranges::upper_bound(parts_.begin() + 1, parts_.end(), packet.pos, {}, &FilmPart::byte);
         clock_.Place(streamIndex, std::prev(next)->offset, std::prev(next)->byte);
     }
     Place& place = places_[streamIndex];
@@ -169,28 +171,53 @@ bool Film::IsLate(const Attempt& now) { return now.error < 0 && reading_.time.Is
 
 // FFmpeg keeps the streams and codecs that it found first. So the file ends for it where others follow.
 bool Film::HasOtherStreams(const Attempt& now) {
-    return now.error == AVERROR_EOF && File() && File()->EndsAt() != kEndOfTime;
+    return now.error == AVERROR_EOF && File() && (File()->EndsAt() != kEndOfTime || File()->MeetsOtherCodecs());
 }
 
-bool Film::GoOnWithThem(Attempt&) { return OpenStreamsAt(File()->EndsAt()); }
+bool Film::GoOnWithThem(Attempt&) {
+    if (File()->MeetsOtherCodecs() && !FindMissedReel()) return true;
+    return OpenStreamsAt(File()->EndsAt());
+}
 
 bool Film::OpenStreamsAt(int64_t byte) {
     if (!HasReels()) return true;
-    const auto begins = [&](const FilmPart& part) { return part.byte == 0 || part.streams; };
-    const FilmPart* here = nullptr;
-    int64_t end = kEndOfTime;
-    for (const FilmPart& part : whole_->parts) {
-        if (!begins(part)) continue;
-        if (part.byte > byte) {
-            end = part.byte;
-            break;
-        }
-        here = &part;
-    }
-    if (File()->EndsAt() == end && info_ == (here->streams ? here->streams : whole_)) return true;
+    const FilmPart& here = *ReelAt(byte);
+    const auto next = std::ranges::find_if(
+        parts_, [&](const FilmPart& part) { return part.byte > here.byte && part.streams != nullptr; });
+    const int64_t end = next == parts_.end() ? kEndOfTime : next->byte;
+    if (File()->EndsAt() == end && info_ == (here.streams ? here.streams : whole_)) return true;
     File()->EndAt(end);
-    info_ = here->streams ? here->streams : whole_;
-    return ReadIndexAgain(here->byte);
+    File()->WatchTables();
+    info_ = here.streams ? here.streams : whole_;
+    return ReadIndexAgain(here.byte);
+}
+
+const FilmPart* Film::ReelAt(int64_t byte) const {
+    const FilmPart* here = &parts_.front();
+    for (const FilmPart& part : parts_)
+        if (part.streams && part.byte <= byte) here = &part;
+    return here;
+}
+
+// Its tables name another codec here, though the search at the opening has found none: that part is short.
+bool Film::FindMissedReel() {
+    const int64_t byte = avio_tell(Media().pb);
+    const int64_t before = parts_.empty() ? 0 : ReelAt(byte)->byte;
+    FileInput again;
+    const auto isStopped = [this] { return reading_.time.IsStopped(); };
+    std::optional<FilmPart> reel;
+    if (main_ >= 0 && again.Open(reading_.target, isStopped, [] { return true; }) == S_OK) {
+        Hold hold(reading_.lock);
+        const int64_t end = reading_.queues.ShownTo(main_);
+        hold.unlock();
+        reel = ReadReel(Media(), again, byte, before, *whole_, main_, end, clock_.AddedTo(main_));
+    }
+    File()->WatchTables();
+    if (!reel) return false;
+    File()->EndAt(reel->byte);
+    if (parts_.empty()) parts_.push_back({.start = whole_->start});
+    parts_.insert(std::ranges::upper_bound(parts_, reel->byte, {}, &FilmPart::byte), std::move(*reel));
+    return true;
 }
 
 // FFmpeg looks for all fragments of a film when it opens that, and for none later.
@@ -324,7 +351,12 @@ bool Film::GoBackTo(int streamIndex, int64_t time) {
     AVFormatContext& film = Media();
     if (connection_.stretch)
         return connection_.GoTo(reading_, streamIndex, FromStreamTime(time, film.streams[streamIndex]->time_base));
-    if (!IsFilmList(film)) return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0;
+    if (!IsFilmList(film)) {
+        if (File()) File()->StopAtOtherCodecs(false);    // the search may pass over them
+        const int error = av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD);
+        if (File()) File()->StopAtOtherCodecs(true);
+        return error >= 0;
+    }
     // FFmpeg rounds the time to the units of the film that it lies in, and refuses it if it's later than the latest
     // then.
     const int64_t latest = time + ToStreamTime(kSecond, film.streams[streamIndex]->time_base);
@@ -362,7 +394,7 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
         return GoToByte(0);
     }
     if (toStart) return JumpToStart();
-    if (!whole_->parts.empty()) return JumpIntoPart(time);
+    if (!parts_.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
     return JumpTo(main, time);
@@ -411,11 +443,10 @@ bool Film::JumpToStart() {
 
 // How far into the part is a guess: what comes too late is looked for further back.
 bool Film::JumpIntoPart(int64_t time) {
-    const std::vector<FilmPart>& parts = whole_->parts;
     const auto next =
-        std::ranges::find_if(parts.begin() + 1, parts.end(), [&](auto& part) { return part.start > time; });
+        std::ranges::find_if(parts_.begin() + 1, parts_.end(), [&](auto& part) { return part.start > time; });
     const FilmPart part = *std::prev(next);
-    const FilmPart end = next != parts.end() ? *next : FilmPart{File()->Size(), whole_->start + whole_->duration};
+    const FilmPart end = next != parts_.end() ? *next : FilmPart{File()->Size(), whole_->start + whole_->duration};
     const double share = double(time - part.start) / double(std::max<int64_t>(1, end.start - part.start));
     return GoToByte(part.byte + int64_t(std::clamp(share, 0.0, 1.0) * double(end.byte - part.byte)));
 }

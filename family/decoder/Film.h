@@ -35,6 +35,8 @@ private:
     void Note(const AVPacket& packet) override;
     void NoteArrival(int64_t byte);
     bool HasReels() const;    // parts with other streams, in a recorded transport stream
+    const FilmPart* ReelAt(int64_t byte) const;
+    bool FindMissedReel();
     std::shared_ptr<const MediaInfo> OwnStreams() const override;
 
     bool IsOverwritten(const Attempt& now);
@@ -66,6 +68,7 @@ private:
     std::optional<Result> ReadToKey(int64_t time, bool takeAny);    // nothing: it came too late
 
     const std::shared_ptr<const MediaInfo> whole_;    // `info_` has the streams of the part that is read
+    std::vector<FilmPart> parts_;                     // those of `whole_`, and the short ones that were met since
     // Part of the film in which nothing was found. A disk may have given wrong data for a moment, or it is damage.
     struct Hole {
         int64_t from = -1, to = -1;    // bytes

@@ -11,7 +11,7 @@
 namespace nolvaret {
 namespace {
 
-// Of the film's times, and of its tables. A shorter part in its middle may be missed.
+// Of the film's times, and of its tables. A shorter part in its middle is met when it is read.
 constexpr int kSamples = 8, kTableSamples = 32;
 constexpr std::chrono::seconds kMostTime{1};     // on a slow disk it isn't worth more
 constexpr int64_t kNear = 512 << 10;             // bytes: from here on reading is faster than searching
@@ -105,6 +105,19 @@ std::shared_ptr<const MediaInfo> GoOnWith(const MediaInfo& film, MediaInfo reel)
     reel.streams = std::move(streams);
     reel.programs = film.programs;
     return std::make_shared<MediaInfo>(std::move(reel));
+}
+
+// What `input` reads from that byte on. Its times run on from `end`, when the pictures before it are over; `offset`:
+// theirs.
+std::optional<FilmPart> BeginReel(AVFormatContext* input, int64_t byte, const MediaInfo& film, int main, int64_t end,
+                                  int64_t offset) {
+    if (!input || avformat_find_stream_info(input, nullptr) < 0) return {};
+    FilmPart reel{.byte = byte, .offset = offset, .streams = GoOnWith(film, ReadMediaInfo(*input, false))};
+    const int64_t told = reel.streams->streams[main].firstPacket;
+    const int64_t start = told == kNoTime ? reel.streams->start : told, pause = start + offset - end;
+    if (end != kNoTime && (pause < -kSecond / 2 || pause > ClockRepair::kLongestPause)) reel.offset = end - start;
+    reel.start = start + reel.offset;
+    return reel;
 }
 
 // ---- Where its clock begins anew ----
@@ -249,6 +262,15 @@ std::vector<int64_t> FindReels(const AVFormatContext& film, FileInput& file) {
     return reels;
 }
 
+std::optional<FilmPart> ReadReel(const AVFormatContext& film, FileInput& file, int64_t byte, int64_t before,
+                                 const MediaInfo& info, int main, int64_t end, int64_t offset) {
+    const NamedStreams streams = StreamsAt(film, file, before);
+    if (!HaveChanged(streams, StreamsAt(film, file, byte))) return {};
+    const int64_t begin = FindChange(film, file, std::max(before, byte - kFarthest), byte, streams);
+    std::optional<FilmPart> reel = BeginReel(OpenAt(film, file, begin).get(), begin, info, main, end, offset);
+    return reel && reel->offset == offset ? reel : std::nullopt;
+}
+
 std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, const std::vector<int64_t>& reels,
                                 MediaInfo* info) {
     const MediaProgram& program = info->programs.front();
@@ -262,15 +284,9 @@ std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, co
         const MediaFilePtr input = OpenAt(film, file, reels[i]);
         if (!input) return {};
         if (i > 0) {
-            if (avformat_find_stream_info(input.get(), nullptr) < 0) return {};
-            FilmPart next{.byte = reels[i], .streams = GoOnWith(*info, ReadMediaInfo(*input, false))};
-            const int64_t told = next.streams->streams[main].firstPacket, end = ends[main].end;
-            const int64_t start = told == kNoTime ? next.streams->start : told;
-            next.offset = parts.back().offset;
-            const int64_t pause = start + next.offset - end;
-            if (pause < -kSecond / 2 || pause > ClockRepair::kLongestPause) next.offset = end - start;
-            next.start = start + next.offset;
-            parts.push_back(std::move(next));
+            auto next = BeginReel(input.get(), reels[i], *info, main, ends[main].end, parts.back().offset);
+            if (!next) return {};
+            parts.push_back(std::move(*next));
         }
         PartSearch search(*input, parts.back().streams ? *parts.back().streams : *info, main, reels[i]);
         FindJoints(search, to, &parts);

@@ -39,6 +39,12 @@ void StreamTables::Read(const uint8_t* bytes, size_t size) {
     }
 }
 
+void StreamTables::GoElsewhere() {
+    packet_.clear();
+    for (auto& [id, section] : sections_) section.clear();
+    programs_.clear();
+}
+
 void StreamTables::CountPacket(const uint8_t* packet) {
     const bool hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
     const bool beginsAnew = hasField && packet[4] > 0 && (packet[5] & 0x80);
@@ -62,6 +68,7 @@ bool StreamTables::HasLostBeside(int id, int64_t from, int64_t to) const {
 
 void StreamTables::ReadPacket(const uint8_t* packet) {
     const int id = IdAt(packet + 1);
+    if (id == 0) listAt_ = read_ - int64_t{kPacketBytes};
     const bool beginsSection = packet[1] & 0x40, hasField = packet[3] & 0x20, hasContent = packet[3] & 0x10;
     size_t at = 4 + (hasField ? 1 + packet[4] : 0);
     const auto found = sections_.find(id);

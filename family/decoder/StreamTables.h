@@ -12,7 +12,9 @@ namespace nolvaret {
 // Streams go by their packet ids. One thread at a time.
 class StreamTables {
 public:
-    void Read(const uint8_t* bytes, size_t size);    // all that comes, in pieces of any size
+    void Read(const uint8_t* bytes, size_t size);            // all that comes, in pieces of any size
+    void GoElsewhere();                                      // in a film: what they name there is told there
+    int64_t SinceList() const { return read_ - listAt_; }    // bytes, from the last list of programmes on
 
     enum class Change { None, Gone, OtherCodec };
     Change ChangeOf(int id) const;      // since the tables named that stream first
@@ -39,8 +41,8 @@ private:
     void ReadPrograms(const uint8_t* section, size_t size);
     void ReadStreams(const uint8_t* section, size_t size);
 
-    std::vector<uint8_t> packet_;    // as far as it has come
-    int64_t read_ = 0;               // bytes
+    std::vector<uint8_t> packet_;      // as far as it has come
+    int64_t read_ = 0, listAt_ = 0;    // bytes
     std::map<int, Count> counts_;
     std::map<int, std::vector<uint8_t>> sections_{{0, {}}};    // as far as they have come, by the ids of their packets
     std::map<int, std::map<int, int>> listed_;                 // by the list's sections: programmes, with these ids

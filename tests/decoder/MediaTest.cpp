@@ -701,6 +701,38 @@ TEST(Media, ARecordingGoesOnWithOtherCodecsAndComesBack) {
     }
 }
 
+// The search at the opening passes over a part that is so short beside the others.
+TEST(Media, AShortPartOfARecordingHasOtherCodecs) {
+    const auto film = [](int first, int end, const char* video, const char* sound, const char* rate) {
+        const double start = first > 0 ? first / 25.0 + 0.04 : 0;    // ffmpeg moves the first one by a picture
+        const std::string more = std::string(rate) + " -output_ts_offset " + std::to_string(start);
+        return ReadWholeFile(MakeClip({.name = std::to_string(first) + "short.ts",
+                                       .frames = end - first,
+                                       .firstNumber = first,
+                                       .video = video,
+                                       .sound = sound,
+                                       .more = more}));
+    };
+    const char* mpeg = "-c:v mpeg2video -g 12 -bf 2 -b:v 4M";
+    const char* h264 = "-c:v libx264 -preset ultrafast -g 25 -bf 2 -x264opts b-pyramid=none";
+    const std::string path = MakeFile("short.ts", film(0, 208, mpeg, "-c:a mp2", "-muxrate 8M") +
+                                                      film(208, 233, h264, "-c:a ac3", "-muxrate 1M") +
+                                                      film(233, 425, mpeg, "-c:a mp2", "-muxrate 8M"));
+    Player player(path);
+    player.receiver->keepsSound = true;
+    std::string numbers, all;
+    for (const Taken& frame : player.PlayToEnd()) numbers += std::to_string(frame.number) + " ";
+    for (int i = 0; i < 425; ++i) all += std::to_string(i) + " ";
+    EXPECT_EQ(numbers, all);
+    for (double second : {8.32, 16.32}) EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, second)) << second;
+    for (int number : {150, 220, 300}) {
+        Player sought(path);
+        sought.file->FilePosSet((number + 0.5) / 25, 0);
+        sought.Start();
+        EXPECT_EQ(sought.receiver->WaitFor(1).number, number);
+    }
+}
+
 // FFmpeg learns how long each one lasts only when it comes to the next.
 TEST(Media, FilmsThatAListNamesPlayAsOne) {
     const auto film = [](const char* name, int first, const char* more = "") {
