@@ -474,28 +474,47 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     return hr;
 }
 
+HRESULT NextItem::StartHere(bool inTurn, Start* start) {
+    for (int32_t left = list_.items.Count(); left > 0; --left) {
+        const History::Moment begin = History::Now();
+        Turn turn;
+        const HRESULT hr = TakeTurns(list_.items.Current(), {.inTurn = inTurn, .begins = true}, &turn);
+        std::ranges::copy(turn.missing, std::back_inserter(start->missing));
+        if (turn.item) StandAt(turn.item.Get());
+        start->item = std::move(turn.item);
+        if (hr != S_OK || start->item) return hr;
+        if (!list_.history.Has(History::Moved, begin)) return S_FALSE;
+    }
+    return PLAYLIST_E_NO_NEXT;
+}
+
+void NextItem::StandAt(const Item& item) {
+    const Item left = list_.items.Current();
+    if (left == item) return;
+    list_.items.SetCurrent(item);
+    if (left && left->IsCommand()) RemoveRun(left, false);
+}
+
 // Starts the target, or else the first item behind it that can be started. Commands on the way are executed; a stopped
 // list stands on the first of them until it starts. Nothing is started when one of them has moved the list.
 // PLAYLIST_S_WAITS: for a start time.
 HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
     const History::Moment begin = History::Now();
-    const Item before = list_.items.Current();
-    const bool comesNext = list_.items.FindNextPlayable(before, true) == target;
-    bool isInTurn = where.inTurn;    // else the target was asked for
-    Item missed;
+    const bool comesNext = list_.items.FindNextPlayable(list_.items.Current(), true) == target;
+    bool isInTurn = where.inTurn || where.begins;                   // else the target was asked for
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         const bool runs = list_.IsPlaying() || (where.starts && !list_.history.Has(History::Ordered, begin));
         Item after;
         comingItem_ = target;
         if (target->IsCommand() && runs) {
+            if (where.begins) StandAt(target);    // there is no picture on which it could stand
             if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
         } else {
             if (isInTurn && target->IsPlaylistItem())
                 list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
             const History::Moment started = History::Now();
-            const Item behind = FindFollowing(target);
-            const bool hasStarted =
-                StartTurn(target, missed ? where.AtStart() : where, missed && target == before, turn);
+            const Item before = list_.items.Current(), behind = FindFollowing(target);
+            const bool hasStarted = StartTurn(target, turn->missing.empty() ? where : where.AtStart(), turn);
             // A nested list begins here, and its handlers may have moved this one or taken it out.
             if (list_.history.Has(History::Moved, started) || list_.items.Current() != before) {
                 turn->item = {};
@@ -504,36 +523,48 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
             }
             const bool isInList = list_.items.IndexOf(target) >= 0;
             if (hasStarted && isInList) {
-                if (missed && !list_.IsPlaying()) list_.play.MarkMissed(missed, std::max(where.Start(), 0.0));
+                const bool isOffAir =
+                    !list_.IsPlaying() || (where.begins && list_.owner.Output().GetInternalReceiver() > 0);
+                if (!turn->missing.empty() && isOffAir)
+                    list_.play.MarkMissed(turn->missing.front(), std::max(where.Start(), 0.0));
                 return S_OK;
             }
-            if (!missed) missed = target;
+            turn->missing.push_back(target);
             after = isInList                           ? FindFollowing(target)
                     : list_.items.IndexOf(behind) >= 0 ? behind
                                                        : FindFollowing(before);
         }
         if (!after || after == target) break;
-        const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;
-        target = ApplyWaitRule(after, mayStay, where);
-        if (!target) return PLAYLIST_S_WAITS;
+        if (!where.begins || where.inTurn || !list_.IsPlaying()) {    // else a client wants it now
+            const bool hasPicture = where.begins ? !list_.IsPlaying() : comesNext || after->IsCommand();
+            after = ApplyWaitRule(after, hasPicture && list_.items.IndexOf(list_.items.Current()) >= 0, where);
+            if (!after) return PLAYLIST_S_WAITS;
+        }
+        target = after;
         isInTurn = true;
     }
-    return missed ? E_FAIL : PLAYLIST_E_NO_NEXT;
+    return turn->missing.empty() ? PLAYLIST_E_NO_NEXT : E_FAIL;
 }
 
-bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn) {
+bool NextItem::StartTurn(const Item& item, Where where, Turn* turn) {
+    using From = ItemStarter::From;
+    using When = ItemStarter::When;
+    const Item current = list_.items.Current();
+    if (where.begins) {
+        turn->item = list_.starter.StartOne(item, From::WhereItIs);
+        return static_cast<bool>(turn->item);
+    }
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
-    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) {
+    if (current && !list_.IsPlaying()) {
         const bool opensThere = current->Phase() == ePP_Closed && current->Record()->cue.IsSeeked();
         opensThere ? current->ForgetPosition() : current->Record()->cue.MarkMoved();
     }
-    using From = ItemStarter::From;
-    using When = ItemStarter::When;
     const When when = StopsBeforeTurn(item, where) ? When::BehindStop : When::Now;
     turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
     const int64_t place = turn->point.inItem;
     // Backwards the in point is where it ends.
     const bool isAtStart = turn->point.isStart || (place <= 0 && item->RateIn(list_.Rate()) > 0);
+    const bool isAgain = !turn->missing.empty() && item == current;
     turn->item = isAgain
                      ? list_.starter.StartAgain(item)
                      : list_.starter.StartOne(item, isAtStart ? From::Start : From::Position, ToSeconds(place), when);
@@ -556,7 +587,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const Item put = comesNext && !goesBehindLast_ ? FindInFront(left, command) : Item();    // by a handler
     // An item that a client takes off air shows no picture any more, and one that has ended its last one.
     const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
-    if (result == PLAYLIST_S_STAY && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
+    if (result == PLAYLIST_S_STAY && !where.begins && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
         command->SetActive(held);
         list_.items.SetCurrent(command);
         list_.play.StandOn(held);
@@ -587,16 +618,6 @@ void NextItem::RemoveRun(const Item& command, bool hasRun) {
     const bool isOver = hasRun || list_.scheduler.UntilStart(command.Get()) == 0;
     if (isOver && command != list_.items.Current() && ReadOption(list_.owner.Tree(), list_options::kDynamic))
         RemovePlayed(command);
-}
-
-Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
-    const auto hasMoved = list_.breaks.WatchMoves();
-    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
-    if (list_.scheduler.TakeRun(command.Get())) ExecuteCommand(command, command->ListOffset() + list_.items.LoopTime());
-    if (hasMoved()) return list_.items.Current();
-    const Item after = FindBehind(command, entries);
-    const bool hasStopped = !list_.IsPlaying();
-    return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped, {}) : after;
 }
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {

@@ -53,6 +53,7 @@ public:
         std::optional<double> seconds{};
         bool inTurn = false;            // the list has come to it by playing
         bool starts = false;            // the list is about to: commands are executed although it is stopped
+        bool begins = false;            // it does here, and nothing is on air yet
         bool mayStop = false;           // in front of it, as PauseOrStopBehind says
         ItemList::Item startedFor{};    // a client starts the list out of its wait for this item
 
@@ -71,10 +72,14 @@ public:
     // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
     // now may have changed it. A step of its own, if so.
     void ReviewNext();
-    // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
-    // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
-    // time.
-    ItemList::Item ExecuteFirst(const ItemList::Item& command, bool isInTurn);
+    // The list starts where it stands, and goes on from there as in any step, up to an item that can be started: that
+    // is current then, and not on air yet. `inTurn`: it goes on by itself, and waits for start times. S_FALSE: a
+    // handler keeps it where it is.
+    struct Start {
+        StartedItem item{};
+        std::vector<ItemList::Item> missing{};    // on the way there
+    };
+    HRESULT StartHere(bool inTurn, Start* start);
     void RemoveRun(const ItemList::Item& command, bool hasRun);    // from a dynamic list, unless its time is to come
     // Announces and executes a command that is reached on the way to an item, unless a handler has moved the list by
     // then. `place`: where it lies in the list, which stands there until it is moved.
@@ -95,7 +100,8 @@ private:
     class CommandScope;
     struct Turn {
         StartedItem item{};
-        BreakList::PlayPoint point{};    // where it begins
+        BreakList::PlayPoint point{};             // where it begins
+        std::vector<ItemList::Item> missing{};    // before it
     };
 
     void FireEndOfFile(IUnknown* source);
@@ -115,7 +121,8 @@ private:
     HRESULT GoBehindRemoved(const std::vector<ItemList::Item>& entries, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT TakeTurns(ItemList::Item target, Where where, Turn* turn);
-    bool StartTurn(const ItemList::Item& item, Where where, bool isAgain, Turn* turn);
+    bool StartTurn(const ItemList::Item& item, Where where, Turn* turn);
+    void StandAt(const ItemList::Item& item);
     std::optional<HRESULT> TakeCommand(const ItemList::Item& command, Where where, bool isInTurn,
                                        ItemList::Item* after);
     ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);

@@ -248,7 +248,6 @@ private:
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds, Cause cause);
     HRESULT StartFirst(Cause cause, StartedItem* started);
-    void StandAt(const ItemList::Item& item);
     HRESULT PutFirstOnAir(const ItemList::Item& item, Cause cause);
     void HaltAtFirst(const ItemList::Item& item);
     void TakeEndOffAir();
