@@ -136,6 +136,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
                                (current->IsInBreak() && list_.play.HasStayedBehind(current));
         if (pause && hasPicture && !hasPaused) {
             list_.play.PauseAtEnd(pause.seconds);
+            list_.history.Note(History::Halted);
             return S_FALSE;
         }
     }
@@ -174,8 +175,8 @@ HRESULT NextItem::MoveOn(bool endList, const Item& awaited, bool isStarted) {
     return MoveOnFrom(list_.items.Current(), endList, awaited, isStarted);
 }
 
-bool NextItem::FollowBehindLast() {
-    if (!std::exchange(goesBehindLast_, false) || MovesInVain()) return false;
+bool NextItem::FollowBehindLast(History::Moment since) {
+    if (!list_.history.Has(History::LedOut, since) || MovesInVain()) return false;
     ++vainMoves_;
     if (MoveOnFrom(list_.items.LastOfPass(), false) == PLAYLIST_E_END) list_.play.ListEnded();
     return true;
@@ -254,10 +255,10 @@ void NextItem::PauseOrStopBehind(const Item& left) {
     const Halts halts(left, current, list_.owner.Tree());
     const Halt& stop = halts.stop;
     // Behind a stop the next start pauses there.
-    if (!TakesOffAir(stop) && halts.pauseIn) list_.play.PauseAtStart(halts.pauseIn.seconds);
-    if (!stop) return;
-    list_.play.Stop(stop.seconds, !stop.endless);
-    if (!list_.IsPlaying()) list_.history.Note(History::Halted);
+    const bool pauses = !TakesOffAir(stop) && halts.pauseIn, isPaused = list_.owner.ListState() == eZS_Paused;
+    if (pauses) list_.play.PauseAtStart(halts.pauseIn.seconds);
+    if (stop) list_.play.Stop(stop.seconds, !stop.endless);
+    if ((pauses || stop) && !(isPaused && list_.IsPlaying())) list_.history.Note(History::Halted);
 }
 
 bool NextItem::StopsBeforeTurn(const Item& item, Where where) const {
@@ -341,10 +342,10 @@ void NextItem::ReviewNext() {
 // ---- To another item ----
 
 HRESULT NextItem::NextItemCore(Item target, Where where) {
-    const HRESULT hr = GoTo(std::move(target), where);
-    const Item first = std::exchange(putInFront_, nullptr);
-    if (!first) return hr;
-    return NextItemCore(first, where.AtStart());
+    const HRESULT hr = GoTo(target, where);
+    if (hr != PLAYLIST_S_OTHER_FIRST) return hr;
+    const Item first = FindInFront(WithoutCommand(list_.items.Current()), nullptr);
+    return NextItemCore(first ? first : target, where.AtStart());
 }
 
 HRESULT NextItem::GoTo(Item target, Where where) {
@@ -371,7 +372,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
-    if (FAILED(hr) || putInFront_) return hr;
+    if (FAILED(hr) || hr == PLAYLIST_S_OTHER_FIRST) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
         SettleNext(previous, prepared);
@@ -428,11 +429,11 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     }
     if (hasMoved()) return S_FALSE;    // as it began
     hr = SwitchTo(target, where, begin);
-    return FAILED(hr) ? hr : S_OK;
+    return hr == S_FALSE ? S_OK : hr;
 }
 
 // Sets the current item and what follows it first: a "switch" handler may ask for them, or call back into the list.
-// S_FALSE: it switched again, or has put another item in front of this one, which NextItemCore goes to.
+// S_FALSE: it switched again. PLAYLIST_S_OTHER_FIRST: it has put another item in front of this one.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous), prepared = list_.items.Next();
     Item leaving = ActiveForm(previous);
@@ -462,16 +463,17 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;
     const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
+    bool hasOther = false;
     std::function<bool()> leadsElsewhere;
     if (where.inTurn && where.Start() < 0 && !FindInFront(left, item))
-        leadsElsewhere = [&] { return static_cast<bool>(putInFront_ = FindInFront(left, item)); };
+        leadsElsewhere = [&] { return hasOther = FindInFront(left, item) != nullptr; };
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position), leadsElsewhere);
-    if (FAILED(hr) || putInFront_) {
+    if (FAILED(hr) || hasOther) {
         item->SetActive(nullptr);
         list_.items.SetCurrent(previous);
         list_.items.SetNext(prepared);
     }
-    return hr;
+    return hasOther ? PLAYLIST_S_OTHER_FIRST : hr;
 }
 
 HRESULT NextItem::StartHere(bool inTurn, Start* start) {
@@ -584,7 +586,8 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const bool comesNext = where.inTurn && !FindInFront(left, command);
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
-    const Item put = comesNext && !goesBehindLast_ ? FindInFront(left, command) : Item();    // by a handler
+    const bool isBehindLast = list_.history.Has(History::LedOut, begin);
+    const Item put = comesNext && !isBehindLast ? FindInFront(left, command) : Item();    // by a handler
     // An item that a client takes off air shows no picture any more, and one that has ended its last one.
     const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
     if (result == PLAYLIST_S_STAY && !where.begins && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
@@ -594,7 +597,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
         if (put || !isThere) list_.play.LeaveCommand(command);
         return S_FALSE;
     }
-    *after = put ? put : FindBehind(command, entries);
+    *after = put ? put : FindBehind(command, entries, isBehindLast);
     if (where.inTurn && IsOutBehind(put ? left : command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
@@ -605,8 +608,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
 
 // What follows the command that has just run: it may have led over the list's end, and a handler may have taken it out
 // of these entries.
-Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries) {
-    const bool isBehindLast = std::exchange(goesBehindLast_, false);
+Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries, bool isBehindLast) const {
     Item after = isBehindLast ? list_.items.FindNextPlayable(list_.items.LastOfPass(), list_.IsLoop())
                               : list_.items.FindPlayableBehind(entries, list_.IsLoop());
     // The next pass may begin with it.
@@ -680,14 +682,15 @@ bool NextItem::IsLeaving(const Item& item) const {
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
     if (place && list_.position.CatchesRewind(command, ToSeconds(*place))) return S_OK;
-    const bool isPlaying = list_.IsPlaying();
+    const eZState before = list_.owner.ListState();
     // Backwards a place on the border of two items belongs to the first one.
     if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);
     const HRESULT hr = [&] {
         const CommandScope scope(command_, {.behind = command_.behind, .place = place, .runs = true});
         return command->ItemCommandExecute(list_.owner.Identity());
     }();
-    if (isPlaying && !list_.IsPlaying()) list_.history.Note(History::Halted);
+    if (const eZState now = list_.owner.ListState(); before > eZS_Stopped && now != before && now != eZS_Running)
+        list_.history.Note(History::Halted);
     return hr;
 }
 
@@ -717,7 +720,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
-    if (putInFront_) return hr;
+    if (hr == PLAYLIST_S_OTHER_FIRST) return hr;
     // Else a client has only chosen where the stopped list begins.
     const bool hasPlayed = previous && (list_.IsPlaying() || where.inTurn || list_.play.StandsBehind(previous));
     if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic))

@@ -10,7 +10,8 @@
 
 namespace nolvaret {
 
-inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269;    // never reaches a client
+// These never reach a client.
+inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269, PLAYLIST_S_OTHER_FIRST = 0x4026A;
 
 // Inside a step, unless said otherwise.
 class NextItem : public WayAhead {
@@ -32,8 +33,8 @@ public:
     // The same when the pause at the end of the current item is over, in which the list may have awaited another one.
     // `isStarted`: by a client, who ends that wait.
     HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {}, bool isStarted = false);
-    // The same behind the last item, if a break's command has just led there. False: it hasn't.
-    bool FollowBehindLast();
+    // The same behind the last item, if a break's command has led there since. False: it hasn't.
+    bool FollowBehindLast(History::Moment since);
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
@@ -61,7 +62,7 @@ public:
         Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
     };
     void StandOnClosed(const ItemList::Item& item);    // the list has stopped, and opens it only when it starts
-    // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
+    // Makes this the current item, or the next one that can be started and puts it on
     // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
@@ -92,7 +93,6 @@ public:
     // While the list goes on from this item, which has ended: the film that comes next, for news that the item is
     // given. Empty: none follows before its start time. No value: the list isn't about to leave it. Any thread.
     std::optional<ItemList::Item> FindComingBehind(const ItemList::Item& item) const;
-    void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
     struct Begin;
@@ -125,7 +125,8 @@ private:
     void StandAt(const ItemList::Item& item);
     std::optional<HRESULT> TakeCommand(const ItemList::Item& command, Where where, bool isInTurn,
                                        ItemList::Item* after);
-    ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);
+    ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries,
+                              bool isBehindLast) const;
     bool TakeTurn(const ItemList::Item& command);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
@@ -138,10 +139,8 @@ private:
         History::Moment begin = History::Now();
     } command_;                                    // that has its turn
     CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
-    ItemList::Item putInFront_;                    // by a handler, of what the list was about to play
-    bool goesBehindLast_ = false;
-    int vainMoves_ = 0;        // by commands, since the last picture
-    uint64_t pictures_ = 0;    // at the last one of them
+    int vainMoves_ = 0;                            // by commands, since the last picture
+    uint64_t pictures_ = 0;                        // at the last one of them
 };
 
 }    // namespace nolvaret

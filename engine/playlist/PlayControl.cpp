@@ -185,6 +185,14 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     ChangePlaying(-1, atTime ? Cause::StartTime : Cause::Client, keepsWait);
 }
 
+HRESULT PlayControl::SendSince(History::Moment call, const std::function<HRESULT()>& send) {
+    ApiHold api(list_.locks, "SendSince");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    const bool isHalted = list_.history.IsHalted() && list_.history.Has(History::Halted, call);
+    const HRESULT hr = send();
+    return SUCCEEDED(hr) && isHalted ? SetPlayState_I(-1) : hr;
+}
+
 // It plays on behind a stop until this list starts again.
 bool PlayControl::HasEndedOffAir(const Item& item) const {
     const NestedList nested(item);
