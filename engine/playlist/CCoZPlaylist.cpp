@@ -268,12 +268,12 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
 
 HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
     return ComCall([&] {
-        if (path) *path = BStr(FilmName_I()).Detach();
+        if (path) *path = BStr(FilmName_I(FilmTarget::Present)).Detach();
         return S_OK;
     });
 }
 
-std::string CCoZPlaylist::FilmName_I() {
+std::string CCoZPlaylist::FilmName_I(FilmTarget) {
     Hold hold(nameLock_);
     return documentPath_;
 }
