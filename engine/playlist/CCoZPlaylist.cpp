@@ -600,7 +600,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
 // This list has no more pictures for the transition that leads away from it, but for what still fades out inside.
 HRESULT CCoZPlaylist::EndFade() {
     FinishTransition();
-    return list_.IsPlaying() ? S_OK : PutEOSQuiet(Identity(), 1);
+    return list_.IsPlaying() ? S_OK : PackerDeliverEOS_I(Identity(), 1, true);
 }
 
 // What had shown its last picture before a stop or an interruption tells its end without one: then a pause there holds

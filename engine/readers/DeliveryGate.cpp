@@ -37,7 +37,7 @@ HRESULT DeliveryGate::PutEnd(FrameOutlet& outlet, IUnknown* self) {
         last->FrameTimeSet(&time);
         if (OfferFrame(stretch, outlet, self, last.Get()) == Answer::HandledEnd) return S_OK;
     }
-    return Offer(stretch, true, [&] { return outlet.PutEOS(self, self, 0, false); }) ? S_OK : E_ABORT;
+    return Offer(stretch, true, [&] { return outlet.PutEOS(self, self, 0); }) ? S_OK : E_ABORT;
 }
 
 std::optional<DeliveryGate::Answer> DeliveryGate::Offer(uint64_t stretch, bool isLast,
