@@ -13,7 +13,7 @@ namespace {
 bool IsQueued(const WaitingTarget& target) { return !target.interruptedAt; }
 
 std::string NameOf(const std::string& path, const std::string& given) {
-    return !given.empty() && WholePath(given) == path ? given : path;
+    return given != path && !given.empty() && WholePath(given) == path ? given : path;
 }
 
 auto Has(const WaitingTarget& target) {

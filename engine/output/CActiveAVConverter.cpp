@@ -44,6 +44,7 @@ constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in liv
 constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
 constexpr double kCrawl = 0.1;         // below this playback rate a picture stands for so long that a new rate ends it
 constexpr int32_t kTooFewBytes = 4;    // a picture of this size or less counts as missing
+constexpr std::string_view kUnconverted = "no_conversion";    // the statistic "active_frc"
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
@@ -85,9 +86,10 @@ private:
         IUnknown* sender;
         IZFFrame_I* frame;
         Z_AV_PROPS output{};
-        double rate = 1;         // of playback
-        bool isFeed = false;     // see RunsOn
-        FilmMarks marks{};       // of the frame
+        double rate = 1;          // of playback
+        bool isFeed = false;      // see RunsOn
+        bool standsIn = false;    // see kStandsInTag
+        XMLParse::XMLNodePtr statistics{};
         bool follows = false;    // see kFollowsTag: its Break is only for the output
         bool isHeld = false;     // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
@@ -99,6 +101,12 @@ private:
 
         // An item with a speed of its own has converted the frame before.
         Z_TIME TimeInFilm() const { return SourceTimeOf(frame).value_or(time); }
+        FilmMarks Marks() const {
+            return {.nestedShift = SideDataGet(frame, kNestedShift),
+                    .isAtSpeed = HasMark(frame, kAtSpeedTag),
+                    .standsIn = standsIn,
+                    .isNews = HasMark(frame, kNewsTag)};
+        }
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
         bool HasSound() const { return audio && audioBytes > 0 && AudioPropsIsValid(&props.audProps); }
     };
@@ -123,7 +131,7 @@ private:
     bool HasOddLengths(const Input& input);
     // The output has a frame rate of its own.
     bool HasSteadyRate() { return owner_.Formats().GetVideo(eZFT_Convert).dblRate > 0; }
-    void WriteInputStatistics();
+    void WriteInputStatistics(const XMLParse::XMLNodePtr& statistics);
 
     HRESULT Convert(Input& input);
     HRESULT SendKept();
@@ -238,12 +246,10 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
         feeder->sound.SkipNext(static_cast<int32_t>(heard.value));
         SideDataSet(frame, kHeardSound, 0);    // it may go on into another list
     }
-    WriteInputStatistics();
+    input.statistics = Statistics();
+    WriteInputStatistics(input.statistics);
     input.isFeed = RunsOn(*frame, input.time.eFFlags);
-    input.marks = {.nestedShift = SideDataGet(frame, kNestedShift),
-                   .isAtSpeed = HasMark(frame, kAtSpeedTag),
-                   .standsIn = HasMark(frame, kStandsInTag),
-                   .isNews = HasMark(frame, kNewsTag)};
+    input.standsIn = HasMark(frame, kStandsInTag);
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
     input.isHeld = IsPauseRepeat(input.time.eFFlags) || (!takenBack && owner_.IsPausing());
     input.mode = static_cast<Mode>(std::clamp<int32_t>(activeFrc_.Get(), Mode::Direct, Mode::Steady));
@@ -269,9 +275,8 @@ void CActiveAVConverter::State::RetimeLive(Input* input) {
     input->time = RebaseFrameTime(liveTimeline_, &input->props.vidProps, input->time, kLiveTolerance);
 }
 
-void CActiveAVConverter::State::WriteInputStatistics() {
+void CActiveAVConverter::State::WriteInputStatistics(const XMLParse::XMLNodePtr& statistics) {
     inputTiming_.TimeStatsAddInterval();
-    const XMLParse::XMLNodePtr statistics = Statistics();
     SetNodeAttribute(statistics, "avg_input", FormatTimingStats(inputTiming_, true));
     SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputTiming_, true));
 }
@@ -335,7 +340,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
             return hr;
         }
     }
-    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
+    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, input.statistics);
     if (StartsStretch(input.time.eFFlags)) line_.captions.EndFilm();
     line_.captions.Push(input.frame);
     HRESULT hr = S_FALSE;
@@ -505,7 +510,7 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(Input& input, const FramePlann
     next.time = job.time;
     next.inputTime = input.time;
     next.isFeed = input.isFeed;
-    next.marks = input.marks;
+    next.marks = input.Marks();
     next.marks.time = input.TimeInFilm();
     next.marks.isAtSpeed |= input.rate != 1;
     if (input.channel) next.channel = input.channel;
@@ -596,9 +601,11 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
         Finish();
         feeder->WaitShown();
     }
-    for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
-    WriteModeStatistic("no_conversion");
+    if (GetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", "") != kUnconverted) {
+        for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
+        WriteModeStatistic(kUnconverted);
+    }
     if (input.follows) feeder->MarkBreak();
 
     const bool hasPicture =
@@ -650,12 +657,12 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
-        FilmMarks marks = input.marks;
+        FilmMarks marks = input.Marks();
         marks.isAtSpeed |= SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse);
         if (marks.isAtSpeed) marks.time = input.TimeInFilm();
         marks.Attach(frame.Get());
         line_.captions.Take().Attach(frame.Get());
-        feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.marks.standsIn, format.audProps, frame.Get());
+        feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.standsIn, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
@@ -686,7 +693,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     const bool isSteady = HasSteadyRate();
     if (isSteady && IsPauseRepeat(input.time.eFFlags))
         input.time.rtEndTime = input.time.rtStartTime + FpsToFrameDuration(output.vidProps.dblRate, kFallbackDuration);
-    feeder->sound.Convert(input, isSteady, frame.Get(), &output, Statistics());
+    feeder->sound.Convert(input, isSteady, frame.Get(), &output, input.statistics);
     if (HasAttachedObject(frame.Get())) {
         output.vidProps.fccType = input.props.vidProps.fccType;
         output.vidProps.nRowBytes = 0;
@@ -694,7 +701,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     frame->FrameAVPropsSet(&output);
     if (feeder->TakeBreakMark()) input.time.eFFlags = WithBreak(input.time.eFFlags);
     frame->FrameTimeSet(&input.time);
-    feeder->sound.JoinSilence(input.time.eFFlags, input.isFeed, input.marks.standsIn, output.audProps, frame.Get());
+    feeder->sound.JoinSilence(input.time.eFFlags, input.isFeed, input.standsIn, output.audProps, frame.Get());
     const HRESULT hr = owner_.OutputFrame(input.channel, input.sender, frame.Get());
     if (FAILED(hr)) feeder->sound.PutBack();
     return hr;
