@@ -790,7 +790,7 @@ void PlayControl::RewindSoon() {
 
 void PlayControl::PassEndUp() {
     list_.locks.WhenFree([this] {
-        if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(list_.owner.Identity(), 0);
+        if (!list_.IsPlaying()) list_.owner.Output().PassEndUp();
     });
 }
 

@@ -870,7 +870,7 @@ TEST(HungDisk, ABackgroundThatIsSilentLeavesItsPlaceToBarsAtTheNextStop) {
     list.record.WaitForFrames(list.record.Frames().size() + 5);
     hangs = true;
     EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
-    WaitUntil([&] { return CCoZItem::Of(background.Get())->Film().supply == FilmSupply::Lost; });
+    WaitUntil([&] { return CCoZItem::Of(background.Get())->Supply() == FilmSupply::Lost; });
     EXPECT_GE(list.record.Frames().back().number, 100);
     EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(list.record.Frames().size() + 5);
