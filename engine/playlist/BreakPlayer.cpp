@@ -439,12 +439,10 @@ void BreakPlayer::Prepare(bool hasTurned) {
     }
     for (const Item& item : before.All()) {
         if (isIn(needed, item)) continue;
-        if (hasTurned) {
-            item->Record()->cue.MarkStale();
-            list_.closer.KeepOpen(item);
-        } else {
+        if (hasTurned)
+            list_.closer.Postpone(item);
+        else
             AfterStep([this, item] { list_.closer.Deactivate(item); });
-        }
     }
     ScheduleBreaks(list_.owner.ListState() > eZS_Closed ? current : nullptr);
 }

@@ -923,8 +923,7 @@ void PlayControl::GoBackBeforeHalt(const Item& current) {
     if (!before) return;
     list_.items.SetCurrent(before);
     list_.starter.InitCur(before);
-    current->Record()->cue.MarkStale();
-    list_.closer.KeepOpen(current);
+    list_.closer.Postpone(current);
 }
 
 void PlayControl::ReviewFirst(bool waitsForTurn) {
