@@ -229,6 +229,15 @@ FilmState CCoZItem::Film() const {
     return film ? film->FilmState_I() : FilmState();
 }
 
+FilmSupply CCoZItem::Supply() const {
+    const auto film = inner_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmSupply_I() : FilmSupply::Comes;
+}
+
+ComPtr<IZFile> CCoZItem::PositionedFilm() const {
+    return range_.Get().isLive || IsInterrupted() ? nullptr : InnerFile();
+}
+
 std::optional<double> CCoZItem::InterruptedAt() {
     const FilmState film = IsPlaylistItem() ? FilmState() : Film();
     return film.isInterrupted ? std::optional(film.position) : std::nullopt;
@@ -313,14 +322,14 @@ bool CCoZItem::PlaysNews() {
 }
 
 bool CCoZItem::HasBegunNews() {
-    const ComPtr<IZFile> file = InterruptedAt() ? PositionedFile() : nullptr;
+    const ComPtr<IZFile> file = InterruptedAt() ? InnerFile() : nullptr;
     double position = 0, in = 0;
     return file && SUCCEEDED(file->FilePosGet(&position)) && SUCCEEDED(file->FileInOutGet(&in, nullptr, nullptr)) &&
            position > in + kMargin;
 }
 
 void CCoZItem::BeginNewsAgain() {
-    const ComPtr<IZFile> file = InterruptedAt() && !HasBegunNews() ? PositionedFile() : nullptr;
+    const ComPtr<IZFile> file = InterruptedAt() && !HasBegunNews() ? InnerFile() : nullptr;
     if (file) file->FilePosSet(-1, 0);
 }
 
@@ -339,13 +348,13 @@ std::u16string CCoZItem::Path() {
 
 std::string CCoZItem::FilmPath() {
     const auto film = inner_.Get().As<IZOwnFilm_I>();
-    return film ? film->FilmName_I() : ToUtf8(Path());
+    return film ? film->FilmName_I(FilmTarget::Own) : ToUtf8(Path());
 }
 
-HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item, Target target) {
-    const auto film = target != Target::Present ? inner_.Get().As<IZOwnFilm_I>() : nullptr;
+HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item, FilmTarget target) {
+    const auto film = target != FilmTarget::Present ? inner_.Get().As<IZOwnFilm_I>() : nullptr;
     if (pathOrCommand && film)
-        *pathOrCommand = BStr(target == Target::Next ? film->NextName_I() : film->FilmName_I()).Detach();
+        *pathOrCommand = BStr(film->FilmName_I(target)).Detach();
     else if (pathOrCommand)
         IsCommand() ? ItemCommandGet(pathOrCommand, nullptr, nullptr) : FileNameGet(pathOrCommand);
     if (item) *item = ComPtr<IZItem>(this).Detach();
@@ -768,7 +777,7 @@ HRESULT CCoZItem::BeginNextPass(double position) {
 bool CCoZItem::FadesIntoBreak() { return IsInBreak() && ItemPackerReceiverGet(); }
 
 bool CCoZItem::SendTo(double position) {
-    if (!PositionedFile() || IsInterrupted() || PlaysOtherObject()) return false;
+    if (!PositionedFilm() || PlaysOtherObject()) return false;
     Record()->cue.SendTo(ToRefTime(position));
     ++Record()->seeks;
     SetPositions(ToRefTime(position));
@@ -810,21 +819,21 @@ void CCoZItem::GoBack() {
     cue.ToWhereLeft([&](int64_t time) {
         if (const NestedList nested(this); nested && !IsInterrupted())
             return GoTo(isSent ? time : nested->position.WhereLeft());
-        const ComPtr<IZFile> file = PositionedFile();
         if (PlaysOtherObject()) {    // runs on, but what the transition has taken isn't of its time
-            if (!file || IsInterrupted()) return;
+            const ComPtr<IZFile> file = PositionedFilm();
+            if (!file) return;
             live_.MarkGap();
             file->FilePosSet(ToSeconds(Position()), 0);
             return;
         }
-        const auto film = file.As<IZOwnFilm_I>();
+        const auto film = PositionedFile().As<IZOwnFilm_I>();
         if (film && film->FilmGoBack_I(ToSeconds(time) + kMargin) == S_OK) ++Record()->seeks;
     });
 }
 
 void CCoZItem::GoTo(int64_t time) {
-    const ComPtr<IZFile> file = PositionedFile();
-    if (!file || IsInterrupted() || PlaysOtherObject()) return;      // runs on
+    const ComPtr<IZFile> file = PositionedFilm();
+    if (!file || PlaysOtherObject()) return;                         // runs on
     if (IsPlaylistItem() && IsOutside(time, *file.Get())) return;    // it has ended by now, or does with its next frame
     ++Record()->seeks;
     file->FilePosSet(ToSeconds(time) + kMargin, 0);
@@ -832,24 +841,23 @@ void CCoZItem::GoTo(int64_t time) {
 }
 
 bool CCoZItem::IsBehindRange() {
-    const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
+    const ComPtr<IZFile> file = IsPlaylistItem() ? nullptr : PositionedFilm();
     double position = 0;
-    if (!file || range_.Get().isLive || FAILED(file->FilePosGet(&position))) return false;
+    if (!file || FAILED(file->FilePosGet(&position))) return false;
     return IsOutside(ToRefTime(position + kMargin), *file.Get());
 }
 
 bool CCoZItem::HasFadedOut() {
     const ItemCue& cue = Record()->cue;
     if (!cue.HasLeft() || cue.IsSent() || HasWaitingTarget()) return false;    // that follows when it ends on air
-    if (IsInterrupted()) return false;
     if (const NestedList nested(this); nested)
         return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed();
     return IsBehindRange() || (!NeedsItemTime() && !PlaysOtherObject() && Phase() == ePP_Ended);
 }
 
 bool CCoZItem::IsCutShort() {
-    const ComPtr<IZFile> file = IsPlaylistItem() || IsInterrupted() ? nullptr : PositionedFile();
-    return file && !range_.Get().isLive && IsOutside(Position() + ToRefTime(kMargin), *file.Get());
+    const ComPtr<IZFile> file = IsPlaylistItem() ? nullptr : PositionedFilm();
+    return file && IsOutside(Position() + ToRefTime(kMargin), *file.Get());
 }
 
 // Behind its end: before its start, if that has moved, it isn't over.

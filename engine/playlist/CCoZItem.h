@@ -117,10 +117,11 @@ public:
     bool NeedsItemTime() const { return (range_.Get().isLive && !IsInterrupted()) || IsLiveItem(); }
     bool PlaysOtherObject();    // by its name
     // What others send may stay away. Then the item's range goes on while the last picture stands.
-    bool IsTimedOnAir() { return NeedsItemTime() || (PlaysOtherObject() && !IsInterrupted()); }
+    bool IsTimedOnAir() { return IsLiveItem() || ((range_.Get().isLive || PlaysOtherObject()) && !IsInterrupted()); }
     // Another target may play in place of its film, or of one in its list. The range, the breaks and the place in the
     // list stay the film's; to a client IZFile speaks of what plays.
     FilmState Film() const;
+    FilmSupply Supply() const;
     bool IsInterrupted() const { return Film().isInterrupted; }
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why
@@ -143,10 +144,8 @@ public:
     bool IsStopped() const;    // its list, or one around that
     std::u16string Path();
     std::string FilmPath();    // also while news interrupt it
-    // Of its object: what plays, what comes behind that, and its own film.
-    enum class Target { Present, Next, Film };
     // To a client: the path, or the command, and a reference. Either pointer may be null.
-    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, Target target = Target::Present);
+    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, FilmTarget target = FilmTarget::Present);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
     ItemStartTime& StartTime() { return times_->start; }
     bool HasClockTime() const { return times_->start.Get().type == eZST_Specified; }    // a break then has no place
@@ -300,6 +299,7 @@ private:
 
     ComPtr<IZFile> InnerFile() const { return inner_.Get().As<IZFile>(); }
     ComPtr<IZFile> PositionedFile() const { return range_.Get().isLive && !IsInterrupted() ? nullptr : InnerFile(); }
+    ComPtr<IZFile> PositionedFilm() const;    // the same, but none while something else plays in its place
     bool FadesIntoBreak();
     HRESULT SeekInner(double position, bool precise);
     bool IsToBegin();

@@ -268,12 +268,12 @@ HRESULT CCoZPlaylist::FileNameSet(const char16_t* path, const char16_t* params) 
 
 HRESULT CCoZPlaylist::FileNameGet(BSTR* path) {
     return ComCall([&] {
-        if (path) *path = BStr(FilmName_I()).Detach();
+        if (path) *path = BStr(FilmName_I(FilmTarget::Present)).Detach();
         return S_OK;
     });
 }
 
-std::string CCoZPlaylist::FilmName_I() {
+std::string CCoZPlaylist::FilmName_I(FilmTarget) {
     Hold hold(nameLock_);
     return documentPath_;
 }
@@ -600,7 +600,7 @@ HRESULT CCoZPlaylist::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEn
 // This list has no more pictures for the transition that leads away from it, but for what still fades out inside.
 HRESULT CCoZPlaylist::EndFade() {
     FinishTransition();
-    return list_.IsPlaying() ? S_OK : PutEOSQuiet(Identity(), 1);
+    return list_.IsPlaying() ? S_OK : PackerDeliverEOS_I(Identity(), 1, true);
 }
 
 // What had shown its last picture before a stop or an interruption tells its end without one: then a pause there holds

@@ -60,8 +60,8 @@ public:
 
     // ---- IZOwnFilm_I, IZFilmPlayer_I ----
     FilmState FilmState_I() override;
-    std::string FilmName_I() override;
-    std::string NextName_I() override { return FilmName_I(); }
+    FilmSupply FilmSupply_I() override { return FilmSupply::Comes; }
+    std::string FilmName_I(FilmTarget) override;
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }    // its items do that

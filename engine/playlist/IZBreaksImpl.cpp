@@ -74,6 +74,8 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         const bool opensFeeds = ChecksAtAdd(Owner());    // which may take long
         const bool isFeed = ToUtf8(path).find("://") != std::string::npos;
         const Opening opening = isFeed && !opensFeeds ? Opening::Closed : Opening::Open;
+        const Addition addition(order, opening, Owner().Identity());
+        if (addition.ClosesRing()) return E_INVALIDARG;
         Item made;
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;
         if (opening == Opening::Open && (opensFeeds || !Outlook::IsRemote(made))) OpenForTurn(made);

@@ -9,10 +9,12 @@ namespace nolvaret {
 using Item = ItemList::Item;
 
 HRESULT ItemCalls::SendTo(IUnknown* item, double position) {
+    const History::Moment begin = History::Now();
     const double time = position == 0 ? list_.position.FirstPicture() : position;
     if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
     NestedList::OwnPlace place(list_);
-    if (HRESULT hr = list_.position.PlaylistPosSet_I(item, time); FAILED(hr)) return hr;
+    const HRESULT hr = list_.play.SendSince(begin, [&] { return list_.position.PlaylistPosSet_I(item, time); });
+    if (FAILED(hr)) return hr;
     place.Keep();
     return S_OK;
 }

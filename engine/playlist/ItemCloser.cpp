@@ -95,6 +95,11 @@ void ItemCloser::KeepOpen(const Item& item) {
     });
 }
 
+void ItemCloser::Postpone(const Item& item) {
+    if (item) item->Record()->cue.MarkStale();
+    KeepOpen(item);
+}
+
 // Open, and not shown yet.
 bool ItemCloser::IsWaitingFeed(const Item& item) const {
     return item->Record()->cue.IsAtStart() && list_.outlook.IsOpen(item) &&

@@ -206,6 +206,21 @@ HRESULT OpenInTime(IZObject* object, Opening opening, const ItemOrder& order) {
     return hr;
 }
 
+bool IsOfBackground(const ItemOrder& order) {
+    const ComPtr<CCoZItem> source = CCoZItem::Of(order.object);
+    return source && source->IsBackground();
+}
+
+// What the client gives, unless the item plays a copy. A background repeats and an item must not, so the one that is
+// made of the other is a copy.
+ComPtr<IZObject> ObjectToShare(const ItemOrder& order, Opening opening) {
+    const XMLNodePtr params = XMLParse::CreateNode("param");
+    XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
+    const ComPtr<IZObject> object = ResolveInnerObject(order.object);
+    const bool mustCopy = IsOfBackground(order) || (opening == Opening::Playing && CCoZItem::Of(order.object));
+    return Has(params, "copy") || (mustCopy && !object.As<IZDevice>()) ? nullptr : object;
+}
+
 // A list that its client has on air, by itself. Inside another one it would end there.
 bool PlaysForClient(const ComPtr<IZObject>& object) {
     const auto list = object.As<IZPlaylist>() ? object.As<IZContainer_I>() : ComPtr<IZContainer_I>();
@@ -401,19 +416,60 @@ void EndLateOpenings(IUnknown* container) {
     for (const ComPtr<IZObject>& object : NewObject::FindLate(container)) object->ObjectClose();
 }
 
+struct Addition::Table {
+    Lock lock;
+    std::vector<const Addition*> additions GUARDED_BY(lock);    // the earliest first
+};
+
+Addition::Table& Addition::All() {
+    static Table& table = *new Table;    // lists may outlive main
+    return table;
+}
+
+Addition::Addition(const ItemOrder& order, Opening opening, IUnknown* container)
+    : edge_{ObjectToShare(order, opening).As<IUnknown>(), container} {
+    Hold hold(All().lock);
+    All().additions.push_back(this);
+}
+
+Addition::~Addition() {
+    Hold hold(All().lock);
+    std::erase(All().additions, this);
+}
+
+std::vector<Addition::Edge> Addition::Earlier() const {
+    std::vector<Edge> earlier;
+    Hold hold(All().lock);
+    for (const Addition* each : All().additions) {
+        if (each == this) break;
+        if (each->edge_.object) earlier.push_back(each->edge_);
+    }
+    return earlier;
+}
+
+bool Addition::ClosesRing() const {
+    const auto& [object, container] = edge_;
+    if (!object) return false;
+    if (IsSameItem(object.Get(), container.Get()) || IsInside(container.Get(), object.Get())) return true;
+    std::vector<Edge> earlier = Earlier();    // first: one that is over by then is found in its list
+    std::vector<ComPtr<IUnknown>> held{object};
+    for (size_t i = 0; i < held.size(); ++i) {
+        const ComPtr<IUnknown> holder = held[i];
+        if (HoldsObject(holder.Get(), container.Get())) return true;
+        std::erase_if(earlier, [&](const Edge& edge) {
+            const bool comesHere = HoldsObject(holder.Get(), edge.container.Get());
+            if (comesHere) held.push_back(edge.object);
+            return comesHere;
+        });
+    }
+    return false;
+}
+
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item) {
     XMLNodePtr params = XMLParse::CreateNode("param");
     XMLParse::ParseAttributes(params, ToUtf8(order.params), {.bareNames = true});
-    ComPtr<IZObject> object = ResolveInnerObject(order.object);
-    // A background repeats and an item must not, so the one that is made of the other is a copy.
-    const ComPtr<CCoZItem> source = CCoZItem::Of(order.object);
-    const bool isOfBackground = source && source->IsBackground();
-    const bool mustCopy = isOfBackground || (source && opening == Opening::Playing);
-    const bool isWanted = object && !Has(params, "copy") && (!mustCopy || object.As<IZDevice>());
-    const auto holdsItself = [&] { return isWanted && IsInside(container, object.Get()); };
-    if (isWanted && (HoldsObject(object.Get(), container) || IsSameItem(object.Get(), container))) return E_INVALIDARG;
-    if (holdsItself()) return E_INVALIDARG;
-    const bool isGiven = isWanted && !PlaysForClient(object);
+    ComPtr<IZObject> object = ObjectToShare(order, opening);
+    const bool isGiven = object && !PlaysForClient(object);
     const XMLNodePtr pattern = order.object && !isGiven ? SavedState(order.object) : nullptr;
 
     if (isGiven) {
@@ -443,14 +499,13 @@ HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* cont
     }
 
     ComPtr<CCoZItem> made = MakeObject<CCoZItem>(object.Get(), container);
-    if (holdsItself()) return E_INVALIDARG;    // another thread has put that container into the object meanwhile
     if (!isGiven && !pattern && made->IsPlaylistItem()) {
         SetMarks(object.Get(), params);
         if (GetNodeAttribute(params, list_options::kLoop.path, false))
             PropsSetAny(object.Get(), list_options::kLoop.path, "true");
     }
     if (pattern) {
-        if (isOfBackground) SetNodeAttribute(pattern, "loop", "false");
+        if (IsOfBackground(order)) SetNodeAttribute(pattern, "loop", "false");
         MergeAttributes(params, pattern, eZUT_Update, {}, {"copy", "playlist", "live"});    // another range, say
         ItemLoading loading(pattern);
         if (HRESULT hr = LoadNewItem(*made.Get(), pattern, params, loading); FAILED(hr)) return hr;

@@ -44,8 +44,29 @@ bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* pa
 // Whether a target is that list by its own name. Two lists may be each other's background.
 bool IsNameOf(IUnknown* list, const char16_t* target, const char16_t* params);
 
+// What a client puts into a list, or into an item as its break. The caller has it from the first look until the entry
+// is there, and later additions on other threads count it meanwhile: so two lists can't come to hold each other.
+class Addition {
+public:
+    Addition(const ItemOrder& order, Opening opening, IUnknown* container);
+    ~Addition();
+    Addition(const Addition&) = delete;
+    Addition& operator=(const Addition&) = delete;
+
+    bool ClosesRing() const;    // the container would come to hold itself
+
+private:
+    struct Edge {
+        ComPtr<IUnknown> object, container;
+    };
+    struct Table;
+    static Table& All();
+    std::vector<Edge> Earlier() const;
+
+    const Edge edge_;    // without an object where the item gets one of its own
+};
+
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
-// E_INVALIDARG: the container would come to hold itself.
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item);
 // That container closes: calls on other threads that wait for a sender, or for a film that opens slowly, give E_ABORT.
 void EndLateOpenings(IUnknown* container);

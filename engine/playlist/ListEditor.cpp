@@ -84,6 +84,8 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
         if (FAILED(hr) && probes) return hr;
         entry.isMedia = true;
     }
+    const Addition addition(entry, opening, list_.owner.Identity());
+    if (addition.ClosesRing()) return E_INVALIDARG;
     Item made;
     HRESULT hr = CreateItemObject(entry, opening, list_.owner.Identity(), &made);
     if (FAILED(hr)) return hr;
@@ -213,9 +215,9 @@ HRESULT ListEditor::SettleReplacing(const Item& item, int32_t* index) {
 
 void ListEditor::PrepareFirst(const Item& item) {
     const bool isLate = list_.outlook.ReadinessOf(item) >= Readiness::Closed;
-    StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
+    const StartedItem started = isLate ? StartedItem() : list_.starter.StartOne(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
-    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
+    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(item);
     if (isLate) list_.starter.InitCur(item);
 }
 
@@ -437,8 +439,8 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
     if (path.empty() && !order.object) return SetBackground(nullptr, {});
     IUnknown* const list = list_.owner.Identity();
-    if (HoldsObject(ResolveInnerObject(order.object).Get(), list) || IsNameOf(list, order.path, order.params))
-        return E_INVALIDARG;
+    const Addition addition(order, Opening::Playing, list);
+    if (addition.ClosesRing() || IsNameOf(list, order.path, order.params)) return E_INVALIDARG;
     Item item;
     if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;
     return SetBackground(item, path.empty() ? ToUtf8(item->Path()) : path);

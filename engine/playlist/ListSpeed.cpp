@@ -58,8 +58,7 @@ void ListSpeed::PrepareOtherWay(const Item& current) {
     list_.items.SetNext(following);
     list_.play.ForgetPendingNext();
     if (following != replaced) list_.starter.InitNext(following);
-    if (replaced) replaced->Record()->cue.MarkStale();
-    list_.closer.KeepOpen(replaced);
+    list_.closer.Postpone(replaced);
 }
 
 // What takes no time in the list can't be sent to a picture.

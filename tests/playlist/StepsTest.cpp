@@ -6,6 +6,7 @@
 #include <barrier>
 #include <future>
 #include <latch>
+#include <set>
 #include <thread>
 
 #include "tests/framework/Gate.h"
@@ -1060,6 +1061,26 @@ TEST(NestedPlaylist, CannotComeToHoldItself) {
         auto added = std::async(std::launch::async, [&] { return one->PlaylistAdd(other.Get(), nullptr); });
         const HRESULT first = other->PlaylistAdd(one.Get(), nullptr), second = added.get();
         EXPECT_TRUE(first == E_INVALIDARG || second == E_INVALIDARG);
+    }
+}
+
+// Both play in a third one, so neither belongs to the other.
+TEST(NestedPlaylist, GetsNoRingFromTwoClientsAtOnce) {
+    TestList list;
+    const ComPtr<IZPlaylist> one = MakeObject<CCoZPlaylist>(), other = MakeObject<CCoZPlaylist>();
+    for (const ComPtr<IZPlaylist>& each : {one, other}) AddObject(list.playlist.Get(), each.Get());
+    std::barrier together(2);
+    auto add = [&](const ComPtr<IZPlaylist>& into, const ComPtr<IZPlaylist>& added) {
+        together.arrive_and_wait();
+        return into->PlaylistAdd(added.Get(), nullptr);
+    };
+    for (int i = 0; i < 300; ++i) {
+        auto first = std::async(std::launch::async, add, one, other);
+        const HRESULT second = add(other, one);
+        ASSERT_EQ(std::set({first.get(), second}), std::set({S_OK, E_INVALIDARG})) << i;
+        BStr saved;
+        EXPECT_EQ(list.playlist.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+        for (const ComPtr<IZPlaylist>& each : {one, other}) each->PlaylistRemoveByIndex(0, -1);
     }
 }
 
