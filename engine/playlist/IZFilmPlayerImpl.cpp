@@ -56,6 +56,13 @@ HRESULT IZFilmPlayerImpl::FilmCanBeLeft_I(IUnknown* source) {
     return player ? player->FilmCanBeLeft_I(List().owner.Identity()) : S_FALSE;
 }
 
+// Behind a break the item isn't on air yet.
+void IZFilmPlayerImpl::FilmLoops_I(IUnknown* source) {
+    Item looping = WithoutCommand(List().items.Current());
+    if (!IsSameItem(looping ? looping->Identity() : nullptr, source)) looping = OnAir(List(), source);
+    if (looping) List().owner.FireListEvent(ToUtf8(looping->Path()), "start", "loop", source);
+}
+
 HRESULT IZFilmPlayerImpl::FilmChanged_I(IUnknown* source) {
     const Item playing = OnAir(List(), source);
     if (!playing) return S_FALSE;

@@ -13,6 +13,7 @@ public:
     HRESULT FilmEnds_I(IUnknown* source, int32_t repeats) override;
     HRESULT FilmRepeats_I(IUnknown* source) override;
     HRESULT FilmCanBeLeft_I(IUnknown* source) override;
+    void FilmLoops_I(IUnknown* source) override;
     HRESULT FilmChanged_I(IUnknown* source) override;
     bool FilmIsSeen_I() override;
     bool FilmIsHeld_I() override;

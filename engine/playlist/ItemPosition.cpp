@@ -470,6 +470,7 @@ bool ItemPosition::GoesOnBehindItsEnd(bool isLost) {
         return true;
     }
     Breaks().Rewind();
+    if (const auto list = container_.Get().As<IZFilmPlayer_I>()) list->FilmLoops_I(InnerObject().Get());
     return true;
 }
 

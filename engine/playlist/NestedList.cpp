@@ -178,7 +178,9 @@ bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
     ComPtr<IUnknown> receiver;
     list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
     const auto outer = receiver.As<IZFilmPlayer_I>();
-    return outer && outer->FilmEnds_I(list.owner.Identity(), true) == S_OK;
+    if (!outer || outer->FilmEnds_I(list.owner.Identity(), true) == S_OK) return static_cast<bool>(outer);
+    list.locks.WhenFree([&list, outer] { outer->FilmLoops_I(list.owner.Identity()); });
+    return false;
 }
 
 bool NestedList::FadesOut(PlaylistParts& list) {
