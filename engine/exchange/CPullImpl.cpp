@@ -97,11 +97,11 @@ std::shared_ptr<void> CPullImpl::Detach() {
 
 void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
     std::unique_ptr<Reader> reader;
-    bool isFirst = true, ended = false, hasHung = false;
-    bool mayLookAtTurn = true;    // once: what it finds may be at its end too
-    bool asksAgain = false;       // behind a pause: what has ended in it may play anew, or have a successor
-    ComPtr<IZFrame> kept;         // for our turn, until the source has a newer one
-    std::chrono::steady_clock::time_point looked{}, heard = std::chrono::steady_clock::now();
+    bool isFirst = true, hasHung = false;
+    bool asksAgain = false;    // behind a pause: what has ended in it may play anew, or have a successor
+    ComPtr<IZFrame> kept;      // for our turn, until the source has a newer one
+    HeardSender heard;
+    heard.Begin(std::chrono::steady_clock::now());
     while (thread.Runs()) {
         if (ComPtr<IZSource> source = link.Source(); !reader || reader->source != source)
             reader = std::make_unique<Reader>(source);
@@ -114,7 +114,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             continue;
         }
         if (hr == Z_E_END_OF_MEDIA && std::exchange(asksAgain, false)) {
-            mayLookAtTurn = true;
+            heard.MayLookAtEnd();
             continue;
         }
         ComPtr<IUnknown> object = ComPtr<IUnknown>::Attach(link.object->LinkedObject_I());
@@ -127,7 +127,7 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         }
         hasHung = !frame && link.owner->HasHung_I();
         if (kept && !hasHung) {
-            if (!link.owner->TakesEnd_I() && now - heard < kOfferEvery) {
+            if (!link.owner->TakesEnd_I() && heard.Silence(now) < kOfferEvery) {
                 object.Reset();
                 thread.Wait(kLookMs);
                 continue;
@@ -136,25 +136,18 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
         }
         if (!frame) {
             const bool takesEnd = link.owner->TakesEnd_I();
-            if (!takesEnd) {
-                heard = now;
-                mayLookAtTurn = true;
-                ended = false;    // it counts again at the next turn
-            }
-            const bool isOver = hr == Z_E_END_OF_MEDIA || hasHung || now - heard > link.owner->MaxSilence_I();
+            if (!takesEnd) heard.AwaitsTurn(now);
+            const bool isOver = hr == Z_E_END_OF_MEDIA || hasHung || heard.Silence(now) > link.owner->MaxSilence_I();
             if (isOver) {
                 link.owner->SourceIsOver_I();
                 ComPtr<IZSource> successor;
-                const bool mayLook =
-                    takesEnd && !ended ? std::exchange(mayLookAtTurn, false) : now - looked >= kLookEvery;
-                if (mayLook && !hasHung) {    // one that hangs still has its name
-                    looked = now;
+                if (heard.MayLook(takesEnd, now) && !hasHung)    // one that hangs still has its name
                     successor = link.owner->FindSuccessor_I();
-                }
                 if (successor) {
                     link.Replace(std::move(successor));
-                } else if (takesEnd && !ended) {
-                    ended = link.owner->PutEnd_I() != E_ABORT;
+                } else if (takesEnd && !heard.IsEndTold()) {
+                    const uint64_t end = heard.TellEnd();
+                    if (link.owner->PutEnd_I() == E_ABORT) heard.TellAgain(end);
                 }
             }
             object.Reset();
@@ -163,15 +156,15 @@ void CPullImpl::InputThreadProc(Link& link, ThreadControl& thread) {
             thread.Wait(kPauseMs);
             continue;
         }
-        ended = false;
+        heard.Begin(now);
         if (std::exchange(isFirst, false)) MarkBreak(*frame);
         {
             const Held passed(*reader, link.readerFlags);
             hr = link.owner->PutFrame_I(frame.As<IZFFrame_I>().Get());
         }
-        heard = std::chrono::steady_clock::now();
-        asksAgain |= heard - now >= kLongPut;
-        if (hr == S_OK) mayLookAtTurn = false;
+        const auto put = std::chrono::steady_clock::now();
+        heard.Took(now, put, hr == S_OK);
+        asksAgain |= put - now >= kLongPut;
         object.Reset();
         if (hr == Z_E_END_OF_MEDIA) thread.Wait();
         kept = hr == PACKER_E_NOT_NOW ? std::move(frame) : nullptr;

@@ -6,13 +6,11 @@
 #include <memory>
 
 #include "exchange/ExchangeInterfaces.h"
+#include "exchange/HeardSender.h"
 #include "foundation/SimpleThread.h"
 #include "platform/com/Object.h"
 
 namespace nolvaret {
-
-inline constexpr std::chrono::milliseconds kLongPut{200};      // a frame that takes longer stands in a pause
-inline constexpr std::chrono::milliseconds kLookEvery{500};    // for a successor
 
 // One source at a time, on a thread that lasts as long as the connection.
 class CPullImpl {

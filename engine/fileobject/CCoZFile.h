@@ -90,12 +90,13 @@ public:
 
     // ---- IZOwnFilm_I ----
     FilmState FilmState_I() override;
-    std::string FilmName_I() override { return programme_.FilmName(); }
-    std::string NextName_I() override { return programme_.NextName(); }
+    FilmSupply FilmSupply_I() override;
+    std::string FilmName_I(FilmTarget which) override { return programme_.Name(which); }
+    std::map<std::string, HRESULT> FilmLacks_I() override;
+    bool NewsAreOver_I(int64_t stood) override;
     void FilmPrepare_I(const std::function<bool()>& isWanted) override;
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmResume_I(int32_t isCalledOff) override;
-    bool NewsAreOver_I(int64_t stood) override;
     void NewsEnd_I() override;
     void FilmLeft_I(int32_t isOver) override;
     void FilmReturns_I() override;
@@ -106,7 +107,6 @@ public:
     HRESULT FilmLeavesHere_I(int64_t) override;
     HRESULT FilmGoBack_I(double position) override;
     void FilmStands_I() override { RepeatLastFrame(); }
-    std::map<std::string, HRESULT> FilmLacks_I() override;
 
     // ---- IZPacker_I ----
     HRESULT PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) override;
@@ -235,7 +235,6 @@ private:
     bool IsOnAir() { return GetInternalReceiver() <= 0 || HasReceiver(); }    // while it plays; an item waits for that
     bool IsOffAir() { return GetState() >= eZS_Stopped && !(IsPlaying() && IsOnAir()); }
     ePlayPhase Phase();
-    FilmSupply Supply();
     bool HasToldStart();
     bool HasLostReader(const ComPtr<IZPacker_I>& reader);
     // Its list counts the time of a network stream, which can't be sent to a position, and tells where its range ends.

@@ -223,7 +223,7 @@ HRESULT CCoZFile::EndPlaying(const char16_t* channel, IUnknown* source, bool cam
 
 // A stream only goes on, and a film that is lost ends.
 bool CCoZFile::Repeats() {
-    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && Supply() != FilmSupply::Lost;
+    return ReadOption(Tree(), output_options::kLoop) && !IsStreamTarget() && FilmSupply_I() != FilmSupply::Lost;
 }
 
 // On air, in a list that has something else to play.

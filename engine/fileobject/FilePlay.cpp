@@ -71,8 +71,7 @@ FilmState CCoZFile::FilmState_I() {
             .hasNext = film.hasNext,
             .isChanging = coming_.Any(),
             .isTold = HasToldStart(),
-            .shift = filmShift_,
-            .supply = Supply()};
+            .shift = filmShift_};
 }
 
 HRESULT CCoZFile::PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) {
@@ -89,7 +88,7 @@ int64_t CCoZFile::SilenceGet_I() {
     return hosted ? hosted->SilenceGet_I() : 0;
 }
 
-FilmSupply CCoZFile::Supply() {
+FilmSupply CCoZFile::FilmSupply_I() {
     if (stretch_.Get().isLost || readers_.IsUnread()) return FilmSupply::Lost;
     const ComPtr<IZPacker_I> reader = readers_.Current();
     if (!reader || IsStreamTarget()) return readers_.HasJustBegun() ? FilmSupply::Begins : FilmSupply::Comes;

@@ -278,14 +278,9 @@ std::map<std::string, HRESULT> CCoZFile::FilmLacks_I() {
     std::map<std::string, HRESULT> lacking;
     for (const LostTarget& lost : programme_.Lost()) lacking[lost.target.Name()] = lost.why;
     if (const auto stub = programme_.Present().stub; stub && !stub->IsRead()) lacking[stub->path] = Z_E_NO_ENTRY;
-    const ComPtr<IZPacker_I> reader = readers_.Current();
-    const auto decoder = reader.As<IZHosted_I>();
-    for (std::string_view option : target_options::kCompanionFiles) {
-        const std::string path = GetNodeAttribute(Tree().GetPropsNode("file"), option, "");
-        if (!reader || path.empty() || option == target_options::kImageStub.path) continue;
-        // The other readers, as that of colours, don't use them.
-        if (const HRESULT hr = decoder ? decoder->CompanionCheck_I(option) : E_NOTIMPL; FAILED(hr)) lacking[path] = hr;
-    }
+    if (const ComPtr<IZPacker_I> reader = readers_.Current())
+        for (const auto& [path, state] : FileReaders::CompanionsOf(reader.Get(), Tree().GetPropsNode("file")))
+            if (FAILED(state)) lacking[path] = state;
     return lacking;
 }
 

@@ -44,7 +44,7 @@ HRESULT FrameGrabber::GetFrame(const std::string& target, double position, doubl
         if (HRESULT hr = MakeLocalFrameObject(grabbed.Get(), local.Put()); FAILED(hr)) result = hr;
         *frame = local.Detach();
     }
-    status_ = result;
+    status_ = result == E_OUTOFMEMORY ? S_FALSE : result;
 
     idleRounds_ += idleRounds_ < kRoundsOpen ? kRoundsOpen : 0;
     if (thread_.GetState() != WorkerThread::State::Runs)

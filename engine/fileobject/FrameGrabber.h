@@ -19,7 +19,7 @@ public:
     explicit FrameGrabber(PropertyTree& tree) : tree_(tree) {}
     ~FrameGrabber();
 
-    // After a failure every call gives that failure, until the target changes or grows.
+    // After a failure every call gives that failure, until the target changes or grows. A lack of memory may be over.
     HRESULT GetFrame(const std::string& target, double position, double preroll, IZFrame** frame);
     void TargetChanged();    // closes the reader
     void TargetGrew();       // a failure may be over now; doesn't wait for a grab

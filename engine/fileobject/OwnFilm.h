@@ -9,6 +9,9 @@
 Z_INTERFACE(IZOwnFilm_I, "5D0B6E13-84C7-4F29-A1E5-C96B37D2F048")
 Z_INTERFACE(IZFilmPlayer_I, "E2A94C70-1B36-4D85-B7F8-06D35A9CE14F")
 
+// Of a file object: what plays, what comes when that is over, and the film of its item.
+enum class FilmTarget { Present, Next, Own };
+
 // Of what plays.
 enum class FilmSupply {
     Comes,
@@ -18,6 +21,7 @@ enum class FilmSupply {
 };
 
 // How an object stands to the film of its item, all at one moment. Who decides by more than one of these takes it once.
+// It is asked for with each frame, so what takes longer to find out is a question of its own.
 struct FilmState {
     bool isInterrupted = false;    // another target plays in its place; a list answers for its item on air
     double position = 0;           // seconds, at which it waits then. A list leaves this and the next four out
@@ -28,16 +32,21 @@ struct FilmState {
     bool isTold = false;    // the object has started; the handler of that runs on this thread, or for over a second
     // How far its pictures have moved in its time so far, as where a new version has another leader. 100 ns
     int64_t shift = 0;
-    FilmSupply supply = FilmSupply::Comes;
 };
 
 // IZFile speaks of the target that plays. An item's range, breaks and place in its list are those of its own film.
 struct IZOwnFilm_I : IUnknown {
-    virtual FilmState FilmState_I() = 0;    // any thread may ask; it never waits
-    // As FileNameGet gives it while nothing interrupts the film. Any thread may ask; it never waits.
-    virtual std::string FilmName_I() = 0;
-    // As FileNameGet will give it when what plays is over. Any thread may ask; it never waits.
-    virtual std::string NextName_I() = 0;
+    // ---- Questions. Any thread may ask, and doesn't wait ----
+    virtual FilmState FilmState_I() = 0;
+    virtual FilmSupply FilmSupply_I() = 0;                   // as its reader knows it
+    virtual std::string FilmName_I(FilmTarget which) = 0;    // as FileNameGet gives it while that plays
+    // The paths of the companion files that what plays lacks, and why they can't be read.
+    virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
+    // Of what interrupts the film, and gives no frames: whether its range ends before the next one. `stood`: for how
+    // long the last one was on air beyond its own time, 100 ns.
+    virtual bool NewsAreOver_I(int64_t stood) = 0;
+
+    // ---- What its list does with it ----
     // Before FilmResume_I: the film opens again, if it has to, while its last interruption plays on. Returns early when
     // it isn't wanted any more.
     virtual void FilmPrepare_I(const std::function<bool()>& isWanted) = 0;
@@ -47,9 +56,6 @@ struct IZOwnFilm_I : IUnknown {
     // Interruptions are over, and the film goes on. S_FALSE: it does already, or its turn is still to come, which
     // begins with them unless that `isCalledOff`.
     virtual HRESULT FilmResume_I(int32_t isCalledOff) = 0;
-    // Of what interrupts the film, and gives no frames: whether its range ends before the next one. `stood`: for how
-    // long the last one was on air beyond its own time, 100 ns. Any thread may ask; it never waits.
-    virtual bool NewsAreOver_I(int64_t stood) = 0;
     // News that aren't open yet come too late.
     virtual void NewsEnd_I() = 0;
     // The same, since its list goes on without it, and so do those who play it by name. `isOver`: it comes back at its
@@ -78,8 +84,6 @@ struct IZOwnFilm_I : IUnknown {
     // The list that has it on air pauses: those who play it by name get its last picture again. On the delivering
     // thread.
     virtual void FilmStands_I() = 0;
-    // The paths of the companion files that what plays lacks, and why they can't be read. Any thread.
-    virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
 };
 
 struct IZFilmPlayer_I : IUnknown {    // what receives the frames

@@ -13,7 +13,7 @@ namespace {
 bool IsQueued(const WaitingTarget& target) { return !target.interruptedAt; }
 
 std::string NameOf(const std::string& path, const std::string& given) {
-    return !given.empty() && WholePath(given) == path ? given : path;
+    return given != path && !given.empty() && WholePath(given) == path ? given : path;
 }
 
 auto Has(const WaitingTarget& target) {
@@ -40,15 +40,11 @@ void Programme::ShowStub(std::shared_ptr<StubPicture> stub) {
     present_.stub.swap(stub);
 }
 
-std::string Programme::FilmName() const {
+std::string Programme::Name(FilmTarget which) const {
     Hold hold(lock_);
-    const std::optional<WaitingTarget> own = FindOwn();
+    if (which == FilmTarget::Next && !waiting_.empty()) return waiting_.front().Name();
+    const std::optional<WaitingTarget> own = which == FilmTarget::Own ? FindOwn() : std::nullopt;
     return own ? own->Name() : present_.Name();
-}
-
-std::string Programme::NextName() const {
-    Hold hold(lock_);
-    return waiting_.empty() ? present_.Name() : waiting_.front().Name();
 }
 
 std::optional<WaitingTarget> Programme::Next() const {

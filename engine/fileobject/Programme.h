@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "fileobject/OwnFilm.h"
 #include "fileobject/ShownStretch.h"
 #include "fileobject/StubPicture.h"
 #include "platform/system/File.h"
@@ -77,8 +78,7 @@ public:
     PlayedTarget Present() const;
     void SetWhole(bool isWhole);
     void ShowStub(std::shared_ptr<StubPicture> stub);
-    std::string FilmName() const;    // of the object's own film
-    std::string NextName() const;    // of what plays behind the present target, or that one's if nothing does
+    std::string Name(FilmTarget which) const;    // for clients; of the present one if nothing waits
 
     std::optional<WaitingTarget> Next() const;    // plays when the present one has ended
     std::optional<WaitingTarget> Own() const;     // the object's own film, while another target interrupts it

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 #include <utility>
 
 #include "audio/TrackSplit.h"
@@ -45,6 +44,7 @@ constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in liv
 constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
 constexpr double kCrawl = 0.1;         // below this playback rate a picture stands for so long that a new rate ends it
 constexpr int32_t kTooFewBytes = 4;    // a picture of this size or less counts as missing
+constexpr std::string_view kUnconverted = "no_conversion";    // the statistic "active_frc"
 constexpr std::string_view kPictureStatistics[] = {"video.convert_frame", "video.convert_field", "video.flushed",
                                                    "video.skipped"};
 
@@ -89,8 +89,9 @@ private:
         double rate = 1;          // of playback
         bool isFeed = false;      // see RunsOn
         bool standsIn = false;    // see kStandsInTag
-        bool follows = false;     // see kFollowsTag: its Break is only for the output
-        bool isHeld = false;      // in a pause: one frame, whatever the rate
+        XMLParse::XMLNodePtr statistics{};
+        bool follows = false;    // see kFollowsTag: its Break is only for the output
+        bool isHeld = false;     // in a pause: one frame, whatever the rate
         Mode mode = Mode::OnInput;
         struct {
             bool mayTakeBack = false;                                  // what hasn't been sent when it begins
@@ -100,6 +101,12 @@ private:
 
         // An item with a speed of its own has converted the frame before.
         Z_TIME TimeInFilm() const { return SourceTimeOf(frame).value_or(time); }
+        FilmMarks Marks() const {
+            return {.nestedShift = SideDataGet(frame, kNestedShift),
+                    .isAtSpeed = HasMark(frame, kAtSpeedTag),
+                    .standsIn = standsIn,
+                    .isNews = HasMark(frame, kNewsTag)};
+        }
         bool HasPicture() const { return video && videoBytes > kTooFewBytes; }
         bool HasSound() const { return audio && audioBytes > 0 && AudioPropsIsValid(&props.audProps); }
     };
@@ -124,7 +131,7 @@ private:
     bool HasOddLengths(const Input& input);
     // The output has a frame rate of its own.
     bool HasSteadyRate() { return owner_.Formats().GetVideo(eZFT_Convert).dblRate > 0; }
-    void WriteInputStatistics();
+    void WriteInputStatistics(const XMLParse::XMLNodePtr& statistics);
 
     HRESULT Convert(Input& input);
     HRESULT SendKept();
@@ -170,11 +177,13 @@ private:
     } signal_;                               // that came last
     double rate_ = 1;                        // at which it played when it was converted last
     bool hasOddLengths_ = false;
-    bool breakNext_ = false;      // the next output is a Break frame
     uint32_t nextInputIs_ = 0;    // flags: the one before was skipped, or has left out the rest of its time
     Clock::time_point lastInput_;
-    FramePlanner planner_;
-    CaptionQueue captions_;
+    struct Line {    // of the output
+        FramePlanner planner;
+        CaptionQueue captions;
+        bool breakNext = false;    // the next output is a Break frame
+    } line_;
     std::unique_ptr<KeptInput> firstField_;    // gives the first field of the next output frame
     GeometryCache lastConverted_;              // what the feeder's picture was made of
 
@@ -188,8 +197,8 @@ private:
 
     struct Unsent {
         ComPtr<IZFFrame_I> frame;
-        std::tuple<FramePlanner, CaptionQueue, bool> before;    // planner_, captions_ and breakNext_, as it found them
-        std::vector<ComPtr<IZFFrame_I>> leftOut{};              // have come since, and gave none
+        Line before;                                  // as it found that
+        std::vector<ComPtr<IZFFrame_I>> leftOut{};    // have come since, and gave none
     };
     std::optional<Unsent> unsent_;    // gave the last output frame, its only one, which waits for the rest of its time
 
@@ -202,8 +211,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (!frame) return E_INVALIDARG;
     deliveringThread_ = std::this_thread::get_id();
     if (dropsWaiting_.exchange(false)) {
-        planner_.Reset();
-        captions_.Clear();
+        line_.planner.Reset();
+        line_.captions.Clear();
         firstField_.reset();
         soundRest_.reset();
         unsent_.reset();
@@ -237,7 +246,8 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
         feeder->sound.SkipNext(static_cast<int32_t>(heard.value));
         SideDataSet(frame, kHeardSound, 0);    // it may go on into another list
     }
-    WriteInputStatistics();
+    input.statistics = Statistics();
+    WriteInputStatistics(input.statistics);
     input.isFeed = RunsOn(*frame, input.time.eFFlags);
     input.standsIn = HasMark(frame, kStandsInTag);
     input.rate = HasOwnPace(input.time) ? 1 : owner_.ConversionRate();
@@ -248,9 +258,9 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (StartsStretch(input.time.eFFlags)) SendSoundRest();    // of what is interrupted, which goes on behind it
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
     if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input)) {
-        const FramePlanner planned = planner_;
+        const FramePlanner planned = line_.planner;
         if (HRESULT hr = SendKept(); hr == E_ABORT && IsDeliveryRecalled()) {
-            planner_ = planned;
+            line_.planner = planned;
             return hr;
         }
     }
@@ -265,9 +275,8 @@ void CActiveAVConverter::State::RetimeLive(Input* input) {
     input->time = RebaseFrameTime(liveTimeline_, &input->props.vidProps, input->time, kLiveTolerance);
 }
 
-void CActiveAVConverter::State::WriteInputStatistics() {
+void CActiveAVConverter::State::WriteInputStatistics(const XMLParse::XMLNodePtr& statistics) {
     inputTiming_.TimeStatsAddInterval();
-    const XMLParse::XMLNodePtr statistics = Statistics();
     SetNodeAttribute(statistics, "avg_input", FormatTimingStats(inputTiming_, true));
     SetNodeAttribute(statistics, "fps_input", TimeStatsGetRate(inputTiming_, true));
 }
@@ -300,17 +309,17 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     ChooseMode(&input);
     FollowRate(input);
     const Clock::time_point budget = StartBudget(input);
-    Unsent own{ComPtr<IZFFrame_I>(input.frame), {planner_, captions_, breakNext_}};
+    Unsent own{ComPtr<IZFFrame_I>(input.frame), line_};
     if (std::abs(input.rate) != 1 && !variableRate_.Get()) {    // too little or too much for the pictures: silence
         input.audio = nullptr;
         input.audioBytes = 0;
     }
     Z_TIME time = input.time;
-    if (input.HasPicture() && std::exchange(breakNext_, false)) {
+    if (input.HasPicture() && std::exchange(line_.breakNext, false)) {
         time.eFFlags = WithBreak(time.eFFlags);
     } else if (input.follows) {
         time.eFFlags = WithBreak(time.eFFlags);
-        planner_.GoOnAt(time.rtStartTime);
+        line_.planner.GoOnAt(time.rtStartTime);
     }
     const double rate = input.isHeld ? 1 : input.rate;
     FramePlanner::Plan plan;
@@ -318,8 +327,8 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     // Without a rate of our own each input is one frame, as at normal speed: the pictures of a phone's film have many
     // lengths, and say another rate than they have.
     if (std::abs(rate) == 1 && input.mode != Mode::Steady && !HasSteadyRate()) output.dblRate = 0;
-    if (input.isHeld && !IsPauseRepeat(time.eFFlags)) planner_.RestartNext();    // a step, which is to be seen
-    if (input.HasPicture()) plan = planner_.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
+    if (input.isHeld && !IsPauseRepeat(time.eFFlags)) line_.planner.RestartNext();    // a step, which is to be seen
+    if (input.HasPicture()) plan = line_.planner.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
     if (plan.endsFrame) feeder->MarkLast();
     if (plan.keepsInput || input.mode != Mode::OnInput) input.pause.mayTakeBack = false;
 
@@ -327,13 +336,13 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         Release(input.mode);
         // The frame that waits still needs its sound. This one comes again.
         if (HRESULT hr = feeder->WaitTaken(); hr == E_ABORT && IsDeliveryRecalled()) {
-            std::tie(planner_, captions_, breakNext_) = own.before;
+            line_ = own.before;
             return hr;
         }
     }
-    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, Statistics());
-    if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();
-    captions_.Push(input.frame);
+    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, input.statistics);
+    if (StartsStretch(input.time.eFFlags)) line_.captions.EndFilm();
+    line_.captions.Push(input.frame);
     HRESULT hr = S_FALSE;
     if (!input.HasPicture() || plan.endsStretch || plan.endsFrame || plan.fillsLast)
         hr = Release(input.mode, &input.time);
@@ -349,12 +358,10 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     const auto& [mayTakeBack, onAir, waiting, back] = input.pause;
     if (input.mode == Mode::OnInput && hr != E_OUTOFMEMORY && !back.frame) WaitTaken(input);
     const bool isUnsent = waiting != OnAir::Nothing && onAir == OnAir::Nothing && feeder->HasIncomplete();
-    if (back.frame && back.onAir == OnAir::Nothing) {
-        const Unsent& first = back.frame == input.frame ? own : *unsent_;
-        std::tie(planner_, captions_, breakNext_) = first.before;
-    } else if (!back.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken) {
-        std::tie(planner_, captions_, breakNext_) = own.before;
-    }
+    if (back.frame && back.onAir == OnAir::Nothing)
+        line_ = back.frame == input.frame ? own.before : unsent_->before;
+    else if (!back.frame && UnderstandAnswer(hr, false) == ReceiverAnswer::NotTaken)
+        line_ = own.before;
     if (isUnsent)
         unsent_ = std::move(own);
     else if (unsent_ && !back.frame)
@@ -368,7 +375,7 @@ void CActiveAVConverter::State::FollowRate(const Input& input) {
     if (!hasChanged || std::abs(input.rate) != 1 || LeavesTimeline(input.time.eFFlags)) return;
     Finish();
     feeder->WaitTaken();
-    planner_.Reset();
+    line_.planner.Reset();
 }
 
 // The frame that waits for the rest of its time has it, or won't get it. next: of the input that is on its way behind
@@ -394,7 +401,7 @@ void CActiveAVConverter::State::FinishBeforeMix() {
 // The frame that waits for its second field gets no other one. It goes to the feeder before another stretch brings its
 // sound.
 HRESULT CActiveAVConverter::State::SendKept() {
-    const std::optional<FramePlanner::Job> kept = planner_.FinishKept();
+    const std::optional<FramePlanner::Job> kept = line_.planner.FinishKept();
     if (!kept || !firstField_) return S_OK;
     return RunJobs(firstField_->Get(), {{*kept}}, Clock::now() + std::chrono::seconds(1));
 }
@@ -414,7 +421,7 @@ void CActiveAVConverter::State::ChooseMode(Input* input) {
     WriteModeStatistic(static_cast<int32_t>(input->mode));
     if (!feeder->ActiveFrcStart(&input->mode)) return;
     if (StartsStretch(input->time.eFFlags)) feeder->sound.Reset();
-    planner_.Reset();
+    line_.planner.Reset();
     firstField_.reset();
     lastConverted_ = {};
     lastInput_ = Clock::now();
@@ -432,7 +439,7 @@ Clock::time_point CActiveAVConverter::State::StartBudget(const Input& input) {
 HRESULT CActiveAVConverter::State::RepeatLastPicture(Input& input, Clock::time_point budget) {
     input.time.eFFlags = WithBreak(input.time.eFFlags);
     HRESULT hr = PutOutputFrame(input, {Picture::Whole, input.time}, true, true, budget);
-    breakNext_ = true;
+    line_.breakNext = true;
     return input.mode == Mode::Direct ? feeder->SendNext() : hr;
 }
 
@@ -448,7 +455,7 @@ HRESULT CActiveAVConverter::State::RunJobs(Input& input, const FramePlanner::Pla
     for (FramePlanner::Job job : plan.jobs) {
         --copies.left;
         if (last && EndsEarly(input)) {
-            planner_.Reset();
+            line_.planner.Reset();
             nextInputIs_ |= eZFF_Break;
             return S_OK;
         }
@@ -502,15 +509,13 @@ HRESULT CActiveAVConverter::State::PutOutputFrame(Input& input, const FramePlann
     }
     next.time = job.time;
     next.inputTime = input.time;
-    next.sourceTime = input.TimeInFilm();
-    next.isAtSpeed = input.rate != 1 || HasMark(input.frame, kAtSpeedTag);
     next.isFeed = input.isFeed;
-    next.standsIn = input.standsIn;
-    next.isNews = HasMark(input.frame, kNewsTag);
-    next.nestedShift = SideDataGet(input.frame, kNestedShift);
+    next.marks = input.Marks();
+    next.marks.time = input.TimeInFilm();
+    next.marks.isAtSpeed |= input.rate != 1;
     if (input.channel) next.channel = input.channel;
     next.sender = input.sender;
-    next.captions = captions_.Take();
+    next.captions = line_.captions.Take();
     const HRESULT hr = feeder->Put(std::move(next), isComplete);
     const OnAir shows = job.picture == Picture::SecondField ? OnAir::SecondField : OnAir::FirstField;
     if (FAILED(hr)) return hr;
@@ -553,7 +558,7 @@ HRESULT CActiveAVConverter::State::WaitForRoom(Input& input, const Z_TIME& time,
     if (hr == Z_E_TIMEOUT) {
         IncrementNodeAttribute(Statistics(), "video.skipped");
         nextInputIs_ |= eZFF_SkippedFrame;
-        breakNext_ = true;
+        line_.breakNext = true;
         feeder->sound.LeaveOut(time);
     }
     return hr;
@@ -596,9 +601,11 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
         Finish();
         feeder->WaitShown();
     }
-    for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
     if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
-    WriteModeStatistic("no_conversion");
+    if (GetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", "") != kUnconverted) {
+        for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
+        WriteModeStatistic(kUnconverted);
+    }
     if (input.follows) feeder->MarkBreak();
 
     const bool hasPicture =
@@ -615,8 +622,8 @@ HRESULT CActiveAVConverter::State::SendSoundOnly(const Input& input) {
     const double rate = format.vidProps.dblRate;
     soundOnly_->length = FrameDurationFromRate(rate > 0 ? rate : input.props.vidProps.dblRate, kFallbackDuration);
     soundOnly_->blocks.Put(input, format.audProps, SoundSpeed(input));
-    if (StartsStretch(input.time.eFFlags)) captions_.EndFilm();
-    captions_.Push(input.frame);
+    if (StartsStretch(input.time.eFFlags)) line_.captions.EndFilm();
+    line_.captions.Push(input.frame);
     soundRest_.reset();
     const bool isLast = input.time.eFFlags & eZFF_Last;
     const HRESULT hr = SendBlocks(input, isLast);
@@ -646,32 +653,28 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
             !blocks.Take(samples, length, frame.Get(), &time))
             return E_OUTOFMEMORY;
         SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks.Milliseconds());
-        if (feeder->TakeBreakMark() || std::exchange(breakNext_, false)) time.eFFlags = WithBreak(time.eFFlags);
+        if (feeder->TakeBreakMark() || std::exchange(line_.breakNext, false)) time.eFFlags = WithBreak(time.eFFlags);
         if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
-        if (SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse) || HasMark(input.frame, kAtSpeedTag)) {
-            const Z_TIME inFilm = input.TimeInFilm();
-            frame->FrameDataSet(kSourceTimeTag, sizeof inFilm, &inFilm);
-            SetMark(frame.Get(), kAtSpeedTag);
-        }
-        SetMark(frame.Get(), kNewsTag, HasMark(input.frame, kNewsTag));
-        if (const SideData shift = SideDataGet(input.frame, kNestedShift))
-            SideDataSet(frame.Get(), kNestedShift, shift.value);
-        captions_.Take().Attach(frame.Get());
+        FilmMarks marks = input.Marks();
+        marks.isAtSpeed |= SoundSpeed(input) != 1 || (time.eFFlags & eZFF_Reverse);
+        if (marks.isAtSpeed) marks.time = input.TimeInFilm();
+        marks.Attach(frame.Get());
+        line_.captions.Take().Attach(frame.Get());
         feeder->sound.JoinSilence(time.eFFlags, input.isFeed, input.standsIn, format.audProps, frame.Get());
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
         time.eFFlags = WithoutBreak(time.eFFlags);
     }
-    if (StartsStretch(time.eFFlags)) breakNext_ = true;    // the sound was too short for a frame
+    if (StartsStretch(time.eFFlags)) line_.breakNext = true;    // the sound was too short for a frame
     return hr;
 }
 
 HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     soundRest_.reset();
-    captions_.Clear();
+    line_.captions.Clear();
     Z_AV_PROPS& output = input.output;
     ComPtr<IZFFrame_I> frame(input.frame);
     if (IsDisabled(output)) {
@@ -685,12 +688,12 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
         if (HRESULT hr = FactoryCreateFrameFromMem(props, nullptr, 0, nullptr, frame.Put()); FAILED(hr)) return hr;
         frame->FrameAudioSet_I(input.audioBytes, input.audio);
     }
-    breakNext_ = false;
+    line_.breakNext = false;
     // A repeat in a pause says how long its sound is.
     const bool isSteady = HasSteadyRate();
     if (isSteady && IsPauseRepeat(input.time.eFFlags))
         input.time.rtEndTime = input.time.rtStartTime + FpsToFrameDuration(output.vidProps.dblRate, kFallbackDuration);
-    feeder->sound.Convert(input, isSteady, frame.Get(), &output, Statistics());
+    feeder->sound.Convert(input, isSteady, frame.Get(), &output, input.statistics);
     if (HasAttachedObject(frame.Get())) {
         output.vidProps.fccType = input.props.vidProps.fccType;
         output.vidProps.nRowBytes = 0;

@@ -35,6 +35,14 @@ int64_t FrameDuration(const AVConvertContext& next) {
 
 }    // namespace
 
+void FilmMarks::Attach(IZFFrame_I* frame) const {
+    if (time) frame->FrameDataSet(kSourceTimeTag, sizeof *time, &*time);
+    SetMark(frame, kAtSpeedTag, isAtSpeed);
+    SetMark(frame, kStandsInTag, standsIn);
+    SetMark(frame, kNewsTag, isNews);
+    if (nestedShift) SideDataSet(frame, kNestedShift, nestedShift.value);
+}
+
 // ---- Start and stop ----
 
 bool OutputFeeder::ActiveFrcStart(Mode* mode) {
@@ -324,17 +332,13 @@ HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>
     props.vidProps = next.picture.format;
     if (HRESULT hr = sound.Take(next.time, frame, &props, owner_->Tree().GetStatisticsNode("stat")); FAILED(hr))
         return hr;
-    sound.JoinSilence(next.time.eFFlags, next.isFeed, next.standsIn, props.audProps, frame);
+    sound.JoinSilence(next.time.eFFlags, next.isFeed, next.marks.standsIn, props.audProps, frame);
     frame->FrameTimeSet(&next.time);
     frame->FrameAVPropsSet(&props);
     if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);
 
     next.captions.Attach(frame);
-    frame->FrameDataSet(kSourceTimeTag, sizeof next.sourceTime, &next.sourceTime);
-    SetMark(frame, kAtSpeedTag, next.isAtSpeed);
-    SetMark(frame, kStandsInTag, next.standsIn);
-    SetMark(frame, kNewsTag, next.isNews);
-    if (next.nestedShift) SideDataSet(frame, kNestedShift, next.nestedShift.value);
+    next.marks.Attach(frame);
     if (next.mask) SideObjSet(frame, "mask", next.mask.Get());
     return S_OK;
 }

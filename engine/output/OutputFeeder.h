@@ -19,17 +19,23 @@
 
 namespace nolvaret {
 
-// What an output frame is made of.
+// What an output frame says of the film that gives it.
+struct FilmMarks {
+    std::optional<Z_TIME> time{};                                // of the input, there; none: its own
+    SideData nestedShift{};                                      // see kNestedShift
+    bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
+    void Attach(IZFFrame_I* frame) const;
+};
+
+// What it is made of.
 struct AVConvertContext {
     OutputPicture picture;    // without a frame: the one before is shown again
     ComPtr<IUnknown> mask;
     CaptionQueue::Share captions;
     Z_TIME time{};
-    Z_TIME inputTime{};                                          // of the input that gives it
-    Z_TIME sourceTime{};                                         // and in its film
-    SideData nestedShift{};                                      // see kNestedShift
-    bool isFeed = false;                                         // see RunsOn
-    bool isAtSpeed = false, standsIn = false, isNews = false;    // see kAtSpeedTag, kStandsInTag and kNewsTag
+    Z_TIME inputTime{};     // of the input that gives it
+    bool isFeed = false;    // see RunsOn
+    FilmMarks marks;
     std::u16string channel;
     ComPtr<IUnknown> sender;
 };

@@ -167,10 +167,6 @@ HRESULT PlaylistOutput::ReceiverPutFlush_I(const char16_t* channel, IUnknown* so
     return ComCall([&] { return OnReceiverFlush(channel, source, flags); });
 }
 
-HRESULT PlaylistOutput::PutEOSQuiet(IUnknown* source, uint32_t flags) {
-    return PackerDeliverEOS_I(source, flags, true);
-}
-
 HRESULT PlaylistOutput::FreezeForTransition(IUnknown* source) {
     return transition_.TransitionPutLastFrame(source, PrepareForMix(LastFrame()).Get());
 }

@@ -24,9 +24,10 @@ public:
     HRESULT ReceiverPutFlush_I(const char16_t* channel, IUnknown* source, uint32_t flags) final;
     HRESULT PackerClose_I() override;
 
-    // Passes an end of stream to the playlist's own receiver, if it has one, even when `source` is no longer the
-    // current one.
-    HRESULT PutEOSQuiet(IUnknown* source, uint32_t flags);
+    // The list has ended, which its receiver has yet to hear.
+    void PassEndUp() {
+        PackerOfferEOS_I([this] { return GetState() <= eZS_Stopped; });
+    }
 
     // Shows the background for that long in frame time, then tells OnStopOver. 0: no timed stop.
     void TimedStopSet_I(double seconds) { timedStop_.Set(seconds); }

@@ -304,7 +304,7 @@ HRESULT FrameIntake::SendFrame(IUnknown* sender, IUnknown* self, IZFFrame_I* fra
 
 HRESULT FrameIntake::SendEnd(IUnknown* sender, IUnknown* self, uint32_t flags) {
     const std::shared_ptr<FrameCourier> courier = Courier();
-    return courier ? courier->PutEnd(*outlet_, self) : outlet_->PutEOS(sender, self, flags, false);
+    return courier ? courier->PutEnd(*outlet_, self) : outlet_->PutEOS(sender, self, flags);
 }
 
 HRESULT FrameIntake::PutEOS(std::u16string_view channel, IUnknown* sender, IUnknown* self, uint32_t flags) {

@@ -300,7 +300,8 @@ HRESULT FrameOutlet::PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* fram
     }
 }
 
-HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait) {
+HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, EndWaits waits) {
+    const bool noWait = waits != EndWaits::ForReceiver || !source;
     Delivery delivery(*this, self);
     ComPtr<IUnknown> keep(self), caller = QueryFor<IUnknown>(source);
     for (bool isAgain = false;; isAgain = true) {
@@ -309,14 +310,14 @@ HRESULT FrameOutlet::PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bo
         {
             Hold hold(lock_);
             delivery.to = nullptr;
-            hr = Wait(hold, noWait || nonBlocking_ || !source, caller.Get(), self, delivery.flushes, &target, nullptr);
+            hr = Wait(hold, noWait || nonBlocking_, caller.Get(), self, delivery.flushes, &target, nullptr);
             if (isAgain) delivery.ClearRecall(*this);    // a receiver that was reconnected still needs this end
             delivery.to = target.receiver.Identity();
         }
         if (hr != S_OK) return source ? hr : PACKER_E_NO_RECEIVER;
         if (isAgain && IsThreadRecalled()) return E_ABORT;
         hr = target.receiver->ReceiverPutEOS_I(source ? target.Name() : nullptr, target.owner.Get(), flags);
-        if (hr != PACKER_E_NOT_NOW || !source) return hr;
+        if (hr != PACKER_E_NOT_NOW || !source || waits == EndWaits::Never) return hr;
         target = {};
         if (hr = WaitBeforeRetry(delivery.flushes, false); hr != S_OK) return hr;
     }

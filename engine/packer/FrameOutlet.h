@@ -62,7 +62,8 @@ public:
     // newlyConnected, unless null, takes the mark of a receiver to which nothing was delivered yet.
     HRESULT Wait(bool noWait, IUnknown* caller, IUnknown* self, Target* target, bool* newlyConnected);
     HRESULT PutFrame(IUnknown* source, IUnknown* self, IZFFrame_I* frame);
-    HRESULT PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, bool noWait);
+    enum class EndWaits { ForReceiver, UntilTaken, Never };    // the first one also until it is taken
+    HRESULT PutEOS(IUnknown* source, IUnknown* self, uint32_t flags, EndWaits waits = EndWaits::ForReceiver);
     HRESULT PutFlush(IUnknown* self, uint32_t flags);
 
     // See IsDeliveringThread.

@@ -7,12 +7,14 @@
 #include "packer/FrameIntake.h"
 #include "packer/FrameOutlet.h"
 #include "platform/system/Thread.h"
+#include "platform/system/WorkPool.h"
 
 namespace nolvaret {
 namespace {
 
 constexpr std::chrono::seconds kClientWait{1};
 constexpr std::chrono::milliseconds kFrameWait{100};    // some frames: a client's call may wait for this
+constexpr std::chrono::milliseconds kOfferEndEvery{10};
 
 // The identities of what is being closed in this process, once for each scope. An object also closes at its last
 // release, and a reference that somebody else took from here could outlive it.
@@ -27,6 +29,21 @@ struct Closings {
 
 // Of an object that the caller has.
 IUnknown* IdentityOf(IUnknown* object) { return QueryFor<IUnknown>(object).Get(); }
+
+// Of an object that stays so until something flushes it.
+struct OwnEnd {
+    std::shared_ptr<FrameOutlet> outlet;
+    ComPtr<IZLink_I> object;
+    std::function<bool()> isOver;
+    uint64_t flushes;
+};
+
+void OfferEnd(OwnEnd end) {
+    const ComPtr<IUnknown> self = ComPtr<IUnknown>::Attach(end.object->LinkedObject_I());
+    if (!self || !end.isOver() || end.outlet->Flushes() != end.flushes) return;
+    if (end.outlet->PutEOS(self.Get(), self.Get(), 0, FrameOutlet::EndWaits::Never) == PACKER_E_NOT_NOW)
+        QueueWorkAfter(kOfferEndEvery, [end = std::move(end)] { OfferEnd(end); });
+}
 
 // Until the calls that are under way now, and that the test picks, have returned. False: one lasts longer.
 template <class Test>
@@ -135,7 +152,12 @@ HRESULT IZPackerImpl::PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame) 
 
 HRESULT IZPackerImpl::PackerDeliverEOS_I(IUnknown* source, uint32_t flags, bool noWait) {
     std::shared_ptr<FrameOutlet> outlet = outlet_;
-    return outlet->PutEOS(source, Identity(), flags, noWait);
+    return outlet->PutEOS(source, Identity(), flags,
+                          noWait ? FrameOutlet::EndWaits::UntilTaken : FrameOutlet::EndWaits::ForReceiver);
+}
+
+void IZPackerImpl::PackerOfferEOS_I(std::function<bool()> isOver) {
+    OfferEnd({outlet_, QueryFor<IZLink_I>(Identity()), std::move(isOver), outlet_->Flushes()});
 }
 
 bool IZPackerImpl::PackerIsCurrentSource_I(IUnknown* object) { return outlet_->IsSource(object); }

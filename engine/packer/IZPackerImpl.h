@@ -53,6 +53,9 @@ public:
     // Hand on to the receiver. They wait for one, and offer again every millisecond what it can't take now.
     HRESULT PackerDeliverFrame_I(IUnknown* source, IZFFrame_I* frame);
     HRESULT PackerDeliverEOS_I(IUnknown* source, uint32_t flags, bool noWait = false);
+    // The object's own end, for a caller that mustn't wait: its receiver may pause, or play something else. So what
+    // that can't take now is offered on the pool, as long as it `isOver` and nothing is flushed.
+    void PackerOfferEOS_I(std::function<bool()> isOver);
 
     // True also when there is no current source, or no object.
     bool PackerIsCurrentSource_I(IUnknown* object);

@@ -2,6 +2,9 @@
 #pragma once
 #include <nolvaret/Results.h>
 
+#include <cstdint>
+#include <optional>
+
 namespace nolvaret {
 
 // To rest is to deliver nothing until the next start, seek or receiver.
@@ -28,5 +31,20 @@ constexpr ReceiverAnswer UnderstandAnswer(HRESULT hr, bool isLast) {
             return SUCCEEDED(hr) ? ReceiverAnswer::Taken : ReceiverAnswer::Lost;
     }
 }
+
+// A plain value. Each start, seek and receiver is a moment, and ends the rest.
+class Rest {
+public:
+    uint64_t WakeUp() { return ++moment_; }
+    uint64_t Moment() const { return moment_; }
+    // since: the moment before the call that was answered so. Another one that came during the call has ended it.
+    void Begin(uint64_t since) { since_ = since; }
+    void End() { since_.reset(); }
+    bool Lasts() const { return since_ == moment_; }
+
+private:
+    uint64_t moment_ = 0;
+    std::optional<uint64_t> since_;
+};
 
 }    // namespace nolvaret

@@ -256,11 +256,12 @@ void BreakPlayer::Announce(const Item& owner, const BreakList::Entry& due, Occas
 
 void BreakPlayer::Execute(const Item& owner, const BreakList::Entry& command, Occasion occasion) {
     const int64_t place = owner->ListOffset() + command.playPosition + list_.items.LoopTime();
+    const History::Moment begin = History::Now();
     const HRESULT hr = occasion == Occasion::ItemStart ? list_.next.ExecuteCommand(command.item, place)
                        : command.hasClockTime          ? list_.next.Run(command.item)
                                                        : list_.next.Run(command.item, place);
     if (FAILED(hr) && hr != PLAYLIST_E_MOVED) Fire(owner, command.item, "error-execute");
-    if (list_.next.FollowBehindLast()) list_.history.Note(History::Moved);
+    if (list_.next.FollowBehindLast(begin)) list_.history.Note(History::Moved);
 }
 
 StartedItem BreakPlayer::Start(const Item& owner, const Item& item, double position) {

@@ -145,10 +145,10 @@ HRESULT CCoZItem::PlayCopy(bool goesOn, const std::function<bool()>& isNeeded) {
 
 // ---- What it is ----
 
-HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item, Target target) {
-    const auto film = target != Target::Present ? InnerObject().As<IZOwnFilm_I>() : nullptr;
+HRESULT CCoZItem::HandOut(BSTR* pathOrCommand, IZItem** item, FilmTarget target) {
+    const auto film = target != FilmTarget::Present ? InnerObject().As<IZOwnFilm_I>() : nullptr;
     if (pathOrCommand && film)
-        *pathOrCommand = BStr(target == Target::Next ? film->NextName_I() : film->FilmName_I()).Detach();
+        *pathOrCommand = BStr(film->FilmName_I(target)).Detach();
     else if (pathOrCommand)
         IsCommand() ? ItemCommandGet(pathOrCommand, nullptr, nullptr) : FileNameGet(pathOrCommand);
     if (item) *item = ComPtr<IZItem>(this).Detach();

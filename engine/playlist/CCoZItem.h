@@ -89,10 +89,8 @@ public:
 
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
     bool IsBackground() const { return isBackground_; }    // it was made for one, and is no entry of a list
-    // Of its object: what plays, what comes behind that, and its own film.
-    enum class Target { Present, Next, Film };
     // To a client: the path, or the command, and a reference. Either pointer may be null.
-    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, Target target = Target::Present);
+    HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, FilmTarget target = FilmTarget::Present);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
     // For a command without the property "target": true runs it on the list, with the target as its parameter.
     void SetTargetDefault(bool isParameter) { targetDefault_ = isParameter; }

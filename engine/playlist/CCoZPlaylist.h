@@ -53,7 +53,7 @@ public:
     HRESULT FileFrameGet(double position, double preroll, IZFrame** frame) override;
 
     // ---- IZOwnFilm_I ----
-    std::string FilmName_I() override { return list_.document.Path(); }
+    std::string FilmName_I(FilmTarget) override { return list_.document.Path(); }
     HRESULT FilmRest_I() override { return Close(false); }
     HRESULT FilmFadesOut_I() override { return FadeOut(); }
     void FilmStands_I() override;

@@ -61,15 +61,14 @@ void FilmDisks::AskDisk(const Item& item) {
 
 bool FilmDisks::IsDiskLate(const Item& item) {
     return !item->IsPlaylistItem() && !Outlook::IsRemote(item) &&
-           item->Record()->disk.IsSilent(ToUtf8(item->Path()), kLongestLook) &&
-           item->Film().supply != FilmSupply::Whole;
+           item->Record()->disk.IsSilent(ToUtf8(item->Path()), kLongestLook) && item->Supply() != FilmSupply::Whole;
 }
 
 // It may also have opened the file. What is queued in the item may lie elsewhere.
 bool FilmDisks::GivesNothing(const Item& item) const {
     if (item->IsCommand() || item->IsPlaylistItem() || Outlook::IsRemote(item)) return false;
     if (item->HasWaitingTarget() || list_.switcher.IsOnAir(item)) return false;
-    if (Outlook::IsOpening(item) && item->Film().supply == FilmSupply::Lost) return true;
+    if (Outlook::IsOpening(item) && item->Supply() == FilmSupply::Lost) return true;
     const std::chrono::milliseconds limit = LimitOf(item->InnerObject().Get(), target_options::kReadFileWait);
     return IsDiskLate(item) && item->Record()->disk.IsSilent(ToUtf8(item->Path()), limit);
 }

@@ -21,7 +21,8 @@ public:
         Started,     // by a client
         Ordered,     // to run, to pause or to stop: in the step that does it
         Stopped,     // or closed: before that step, so that a start which waits for a film gives up
-        Halted,      // an entry has stopped it
+        Halted,      // an entry has paused or stopped it
+        LedOut,      // a command has led over its end
         Left,        // stopped, closed or sent elsewhere: what has begun ahead of its start time counts no more
         Asked,       // a client wants something else on air, or nothing
         Filled,      // it has got its first item

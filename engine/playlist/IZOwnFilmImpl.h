@@ -12,7 +12,7 @@ class IZOwnFilmImpl : public IZOwnFilm_I, public IZPlayPhase_I {
 public:
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
     FilmState FilmState_I() override;
-    std::string NextName_I() override { return FilmName_I(); }
+    FilmSupply FilmSupply_I() override { return FilmSupply::Comes; }
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }
     bool NewsAreOver_I(int64_t) override { return false; }

@@ -40,7 +40,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByIndex(int32_t index, double* offset, BSTR*
         }
         if (!found) return Z_E_INDEX;
         if (offset) *offset = isBreak ? -1 : ToSeconds(found->ListOffset());
-        return found->HandOut(path, item, isOnAir ? CCoZItem::Target::Next : CCoZItem::Target::Present);
+        return found->HandOut(path, item, isOnAir ? FilmTarget::Next : FilmTarget::Present);
     });
 }
 
@@ -121,7 +121,7 @@ HRESULT IZPlaylistImpl2::PlaylistGetByOffset(double offset, int32_t* index, doub
             if (index) *index = List().items.IndexOf(found);
             if (fileTime) *fileTime = ToSeconds(time - found->ListOffset());
         }
-        return found->HandOut(path, item, CCoZItem::Target::Film);    // whose time that is
+        return found->HandOut(path, item, FilmTarget::Own);    // whose time that is
     });
 }
 

@@ -46,6 +46,11 @@ FilmState ItemFilm::Film() const {
     return film ? film->FilmState_I() : FilmState();
 }
 
+FilmSupply ItemFilm::Supply() const {
+    const auto film = object_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmSupply_I() : FilmSupply::Comes;
+}
+
 std::optional<double> ItemFilm::InterruptedAt() {
     const FilmState film = IsPlaylistItem() ? FilmState() : Film();
     return film.isInterrupted ? std::optional(film.position) : std::nullopt;
@@ -84,7 +89,7 @@ std::u16string ItemFilm::Path() {
 
 std::string ItemFilm::FilmPath() {
     const auto film = object_.Get().As<IZOwnFilm_I>();
-    return film ? film->FilmName_I() : ToUtf8(Path());
+    return film ? film->FilmName_I(FilmTarget::Own) : ToUtf8(Path());
 }
 
 HRESULT ItemFilm::ItemPackerReceiverSet(IUnknown* receiver, bool quietly) {

@@ -34,7 +34,7 @@ public:
     bool NeedsItemTime() const { return (range_.Get().isLive && !IsInterrupted()) || IsLiveItem(); }
     bool PlaysOtherObject();    // by its name
     // What others send may stay away. Then the item's range goes on while the last picture stands.
-    bool IsTimedOnAir() { return NeedsItemTime() || (PlaysOtherObject() && !IsInterrupted()); }
+    bool IsTimedOnAir() { return IsLiveItem() || ((range_.Get().isLive || PlaysOtherObject()) && !IsInterrupted()); }
     std::u16string Path();
     std::string FilmPath();    // also while news interrupt it
     ePlayPhase Phase() const;
@@ -43,6 +43,7 @@ public:
     // ---- Another target may play in place of its film, or of one in its list ----
     // The range, the breaks and the place in the list stay the film's; to a client IZFile speaks of what plays.
     FilmState Film() const;
+    FilmSupply Supply() const;
     bool IsInterrupted() const { return Film().isInterrupted; }
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why

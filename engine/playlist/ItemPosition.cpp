@@ -391,7 +391,6 @@ bool ItemPosition::IsBehindRange() {
 bool ItemPosition::HasFadedOut() {
     const ItemCue& cue = Record()->cue;
     if (!cue.HasLeft() || cue.IsSent() || HasWaitingTarget()) return false;    // that follows when it ends on air
-    if (IsInterrupted()) return false;
     if (const NestedList nested(&Owner()); nested)
         return nested->owner.ListState() == eZS_Stopped && !nested->play.HasNeverPlayed();
     return IsBehindRange() || (!NeedsItemTime() && !PlaysOtherObject() && Phase() == ePP_Ended);
@@ -520,14 +519,14 @@ bool ItemPosition::PlaysNews() {
 }
 
 bool ItemPosition::HasBegunNews() {
-    const ComPtr<IZFile> file = InterruptedAt() ? PositionedFile() : nullptr;
+    const ComPtr<IZFile> file = InterruptedAt() ? InnerFile() : nullptr;
     double position = 0, in = 0;
     return file && SUCCEEDED(file->FilePosGet(&position)) && SUCCEEDED(file->FileInOutGet(&in, nullptr, nullptr)) &&
            position > in + kMargin;
 }
 
 void ItemPosition::BeginNewsAgain() {
-    const ComPtr<IZFile> file = InterruptedAt() && !HasBegunNews() ? PositionedFile() : nullptr;
+    const ComPtr<IZFile> file = InterruptedAt() && !HasBegunNews() ? InnerFile() : nullptr;
     if (file) file->FilePosSet(-1, 0);
 }
 

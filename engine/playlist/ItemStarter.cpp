@@ -87,18 +87,17 @@ StartedItem::StartedItem(const Item& item) {
     }
 }
 
-StartedItem ItemStarter::StartItem_I(Item item, From from, double position, When when) {
-    const std::shared_ptr<ObjectRecord> first = item ? item->Record() : nullptr;
-    const uint64_t turn = first ? first->opening.Get().turn : 0;
+StartedItem ItemStarter::Prepare(Item item) {
+    const std::shared_ptr<ObjectRecord> first = item->Record();
+    const uint64_t turn = first->opening.Get().turn;
     GoneFilms gone(list_);
     for (int32_t left = list_.outlook.CountItems(); item && left > 0; --left) {
-        if (when == When::Ahead && !gone.Pass(item) && item->Record() != first) list_.disks.PassSilentDisk(item);
-        if (StartedItem started = StartOne(item, from, position, when)) return started;
-        if (when == When::Ahead && first->opening.Get().turn != turn) return {};    // the list has moved on
-        ListHold hold(list_.locks, LockMode::Read, "StartItem_I");
+        if (!gone.Pass(item) && item->Record() != first) list_.disks.PassSilentDisk(item);
+        if (StartedItem started = PrepareOne(item)) return started;
+        if (first->opening.Get().turn != turn) return {};    // the list has moved on
+        ListHold hold(list_.locks, LockMode::Read, "Prepare");
         if (!hold) return {};
-        item = when == When::Ahead ? list_.next.FindCued(item) : list_.next.FindFollowing(item);
-        if (from == From::Position) from = From::Start;
+        item = list_.next.FindCued(item);
         if (item && item == list_.items.Current() && list_.items.Count() > 1) return StartAgain(item);
     }
     return {};
@@ -122,7 +121,6 @@ bool ItemStarter::IsThere(const Item& item) {
 // Empty: another one is to play in its place.
 StartedItem ItemStarter::StartOne(const Item& item, From from, double position, When when) {
     if (item == list_.items.Background()) return {};
-    if (when == When::Ahead) return PrepareOne(item, from, position);
     if (item->IsCommand()) return StartedItem(item);
     const bool isFree = LeaveToOthers(item), isInUse = !isFree || IsUsedByCurrent(item, from, when);
     const Readiness readiness = isInUse ? Readiness::Ready : list_.outlook.ReadinessOf(item);
@@ -139,9 +137,9 @@ StartedItem ItemStarter::StartOne(const Item& item, From from, double position, 
     return {};
 }
 
-StartedItem ItemStarter::PrepareOne(const Item& item, From from, double position) {
-    if (list_.switcher.FadesOut(item)) return {};    // a start would end that
-    const bool isInUse = !LeaveToOthers(item) || IsUsedByCurrent(item, from, When::Ahead);
+StartedItem ItemStarter::PrepareOne(const Item& item) {
+    if (item == list_.items.Background() || list_.switcher.FadesOut(item)) return {};    // a start would end that
+    const bool isInUse = !LeaveToOthers(item) || IsUsedByCurrent(item, From::Start, When::Ahead);
     const Readiness readiness = isInUse ? Readiness::Ready : list_.outlook.ReadinessOf(item);
     if (readiness == Readiness::Missing) {
         OpenOnPool(item);
@@ -151,7 +149,7 @@ StartedItem ItemStarter::PrepareOne(const Item& item, From from, double position
     const ItemOpening::State before = opening.Get();
     const bool isKnown = readiness == Readiness::Failed && (before.isUnderWay || before.HasJustFailed());
     HRESULT hr = isKnown ? WhyMissing(item, before.result) : S_OK;
-    if (StartedItem started = StartFree(item, from, position, When::Ahead, &hr)) return started;
+    if (StartedItem started = StartFree(item, From::Start, 0, When::Ahead, &hr)) return started;
     if (!list_.owner.Output().IsStopping() && opening.MarkReported(before.turn))
         list_.failures.ReportOpenFailure(item, hr);
     return {};
@@ -360,9 +358,9 @@ void ItemStarter::InitCur(const Item& item) {
     if (!item || item->IsCommand()) return;
     if (Outlook::IsRemote(item) || list_.outlook.ReadinessOf(item) >= Readiness::Closed) return OpenOnPool(item);
     const Item current = list_.items.Current();
-    const StartedItem started = StartItem_I(item, From::Start);
+    const StartedItem started = StartOne(item, From::Start);
     const bool hasMoved = list_.items.Current() != current;    // in a handler, which may have taken the item out
-    if (started && !hasMoved) list_.items.SetCurrent(started.Get());
+    if (started && !hasMoved) list_.items.SetCurrent(item);
 }
 
 // A client doesn't wait for what isn't open.
@@ -385,7 +383,7 @@ void ItemStarter::PrepareNext(const Item& item) {
     if (list_.owner.Output().Transition().AfterTransitionFrom(item->InnerObject().Get(), std::move(again))) return;
     StartedItem started;
     if (list_.outlook.PreparesNext()) {
-        started = StartItem_I(item, From::Start, 0, When::Ahead);
+        started = Prepare(item);
         if (!started) return;
     }
     Item next = started.Get();

@@ -51,11 +51,8 @@ public:
 
     // ---- In its turn ----
 
-    // Starts the item, or else the next one that can be started. Empty when none can, up to the end of the list unless
-    // that loops. "openfailed" is fired for each item that is passed over because it can't be opened. An object that is
-    // on air is left as it is, for the switch.
-    StartedItem StartItem_I(ItemList::Item item, From from, double position = 0, When when = When::Now);
-    // The same for this item alone. A command is left to the caller, as if it was started.
+    // Empty when it can't be opened: "openfailed" is fired, and its turn is the next one's. An object that is on air is
+    // left as it is, for the switch. A command is left to the caller, as if it was started.
     StartedItem StartOne(const ItemList::Item& item, From from, double position = 0, When when = When::Now);
     // For what is current, when nothing else from there round the list can be started.
     StartedItem StartAgain(const ItemList::Item& current);
@@ -78,11 +75,14 @@ public:
 
     // ---- Ahead of it ----
 
+    // Opens the item, or else the next one that can be opened. Empty when none can, up to the end of the list unless
+    // that loops.
+    StartedItem Prepare(ItemList::Item item);
+    StartedItem PrepareOne(const ItemList::Item& item);    // this one alone
     StartedItem PrepareBreak(const ItemList::Item& item);
-    // Prepare what the list holds as its current and next item. When that can't be started, the item that can takes its
-    // slot.
+    // Prepare what the list holds as its current and next item.
     void InitCur(const ItemList::Item& item);          // inside a step
-    void InitNext(const ItemList::Item& item);         // when the locks are free
+    void InitNext(const ItemList::Item& item);         // when the locks are free; what stands in takes its slot
     void InitNextLater(const ItemList::Item& item);    // on another thread
     // From time to time while the list plays, or will by itself: tries those again that follow and aren't there yet, or
     // not any more. A film may have been mended, or copied to its place.
@@ -106,7 +106,6 @@ public:
     bool LeaveToOthers(const ItemList::Item& item) const;
 
 private:
-    StartedItem PrepareOne(const ItemList::Item& item, From from, double position);
     StartedItem StartFree(const ItemList::Item& item, From from, double position, When when, HRESULT* why);
     bool IsUsedByCurrent(const ItemList::Item& item, From from, When when) const;
     void PrepareNext(const ItemList::Item& item);

@@ -216,9 +216,9 @@ HRESULT ListEditor::SettleReplacing(const Item& item, int32_t* index) {
 
 void ListEditor::PrepareFirst(const Item& item) {
     const bool isLate = list_.outlook.ReadinessOf(item) >= Readiness::Closed;
-    StartedItem started = isLate ? StartedItem() : list_.starter.StartItem_I(item, ItemStarter::From::WhereItIs);
+    const StartedItem started = isLate ? StartedItem() : list_.starter.StartOne(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
-    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(started ? started.Get() : item);
+    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(item);
     if (isLate) list_.starter.InitCur(item);
 }
 

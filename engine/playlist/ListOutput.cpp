@@ -106,7 +106,7 @@ HRESULT ListOutput::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd)
 // This list has no more pictures for the transition that leads away from it, but for what still fades out inside.
 HRESULT ListOutput::EndFade() {
     FinishTransition();
-    return List().IsPlaying() ? S_OK : PutEOSQuiet(Identity(), 1);
+    return List().IsPlaying() ? S_OK : PackerDeliverEOS_I(Identity(), 1, true);
 }
 
 // What had shown its last picture before a stop or an interruption tells its end without one: then a pause there holds

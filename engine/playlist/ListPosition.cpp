@@ -78,7 +78,9 @@ HRESULT ListPosition::PlaylistPosSet(int32_t index, double time, Reason reason) 
     }
     const int32_t before = list_.items.LoopCount();
     list_.items.SetLoopCount(passes);
-    const HRESULT hr = PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0), reason);
+    const HRESULT hr = list_.play.SendSince(move.begin, [&] {
+        return PlaylistPosSet_I(target ? target->Identity() : nullptr, std::max(time, 0.0), reason);
+    });
     if (FAILED(hr)) list_.items.SetLoopCount(before);
     return hr;
 }
@@ -90,7 +92,8 @@ HRESULT ListPosition::FilePosSet(double position) {
     if (!api) return Z_E_LOCK_GIVEN_UP;
     // A list around this one sends it there before its turn.
     const Reason reason = list_.owner.Output().GetInternalReceiver() > 0 ? Reason::Rewind : Reason::Position;
-    const HRESULT hr = position < 0 ? list_.play.GoToBeginning(reason) : PlaylistPosSet(-1, position);
+    const HRESULT hr = list_.play.SendSince(
+        move.begin, [&] { return position < 0 ? list_.play.GoToBeginning(reason) : PlaylistPosSet(-1, position); });
     list_.owner.Output().TimedStopSet_I(0);
     if (!list_.IsPlaying() && ReadOption(list_.owner.Tree(), list_options::kMixerItem)) list_.play.Start();
     return hr;
@@ -278,7 +281,7 @@ HRESULT ListPosition::PlaylistPosSet_I(IUnknown* object, double time, Reason rea
     const bool isBackwards = list_.owner.PlaybackRate() < 0;
     const bool isSkipped = !object && IsOverEnd(time) && list_.next.CommandPlace();
     if (isSkipped) {
-        list_.next.GoBehindLast();
+        list_.history.Note(History::LedOut);
         list_.play.PassOverTo(list_.items.LastOfPass());
     }
     if (list_.items.Count() == 0 || isSkipped || (!object && time < 0)) {

@@ -136,6 +136,7 @@ HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
                                (current->IsInBreak() && list_.play.HasStayedBehind(current));
         if (pause && hasPicture && !hasPaused) {
             list_.play.PauseAtEnd(pause.seconds);
+            list_.history.Note(History::Halted);
             return S_FALSE;
         }
     }
@@ -174,8 +175,8 @@ HRESULT NextItem::MoveOn(bool endList, const Item& awaited, bool isStarted) {
     return MoveOnFrom(list_.items.Current(), endList, awaited, isStarted);
 }
 
-bool NextItem::FollowBehindLast() {
-    if (!std::exchange(goesBehindLast_, false) || MovesInVain()) return false;
+bool NextItem::FollowBehindLast(History::Moment since) {
+    if (!list_.history.Has(History::LedOut, since) || MovesInVain()) return false;
     ++vainMoves_;
     if (MoveOnFrom(list_.items.LastOfPass(), false) == PLAYLIST_E_END) list_.play.ListEnded();
     return true;
@@ -254,10 +255,10 @@ void NextItem::PauseOrStopBehind(const Item& left) {
     const Halts halts(left, current, list_.owner.Tree());
     const Halt& stop = halts.stop;
     // Behind a stop the next start pauses there.
-    if (!TakesOffAir(stop) && halts.pauseIn) list_.play.PauseAtStart(halts.pauseIn.seconds);
-    if (!stop) return;
-    list_.play.Stop(stop.seconds, !stop.endless);
-    if (!list_.IsPlaying()) list_.history.Note(History::Halted);
+    const bool pauses = !TakesOffAir(stop) && halts.pauseIn, isPaused = list_.owner.ListState() == eZS_Paused;
+    if (pauses) list_.play.PauseAtStart(halts.pauseIn.seconds);
+    if (stop) list_.play.Stop(stop.seconds, !stop.endless);
+    if ((pauses || stop) && !(isPaused && list_.IsPlaying())) list_.history.Note(History::Halted);
 }
 
 bool NextItem::StopsBeforeTurn(const Item& item, Where where) const {
@@ -341,10 +342,10 @@ void NextItem::ReviewNext() {
 // ---- To another item ----
 
 HRESULT NextItem::NextItemCore(Item target, Where where) {
-    const HRESULT hr = GoTo(std::move(target), where);
-    const Item first = std::exchange(putInFront_, nullptr);
-    if (!first) return hr;
-    return NextItemCore(first, where.AtStart());
+    const HRESULT hr = GoTo(target, where);
+    if (hr != PLAYLIST_S_OTHER_FIRST) return hr;
+    const Item first = FindInFront(WithoutCommand(list_.items.Current()), nullptr);
+    return NextItemCore(first ? first : target, where.AtStart());
 }
 
 HRESULT NextItem::GoTo(Item target, Where where) {
@@ -371,7 +372,7 @@ HRESULT NextItem::GoTo(Item target, Where where) {
     const Item previous = WithoutCommand(list_.items.Current());    // the film is to be closed
     const Item prepared = list_.items.Next();
     const HRESULT hr = MakeCurrent(started.Get(), where, {point, arrival.first.Get()});
-    if (FAILED(hr) || putInFront_) return hr;
+    if (FAILED(hr) || hr == PLAYLIST_S_OTHER_FIRST) return hr;
     if (pauses) list_.play.StandOnFirstPicture();    // and not on one of the transition to it
     if (hr == S_OK)
         SettleNext(previous, prepared);
@@ -428,11 +429,11 @@ HRESULT NextItem::GoOnWithCurrent(const Item& target, Where where) {
     }
     if (hasMoved()) return S_FALSE;    // as it began
     hr = SwitchTo(target, where, begin);
-    return FAILED(hr) ? hr : S_OK;
+    return hr == S_FALSE ? S_OK : hr;
 }
 
 // Sets the current item and what follows it first: a "switch" handler may ask for them, or call back into the list.
-// S_FALSE: it switched again, or has put another item in front of this one, which NextItemCore goes to.
+// S_FALSE: it switched again. PLAYLIST_S_OTHER_FIRST: it has put another item in front of this one.
 HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     const Item previous = list_.items.Current(), left = WithoutCommand(previous), prepared = list_.items.Next();
     Item leaving = ActiveForm(previous);
@@ -462,16 +463,38 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;
     const int64_t position = item->IsInBreak() ? begin.point.inBreak : begin.point.inItem;
+    bool hasOther = false;
     std::function<bool()> leadsElsewhere;
     if (where.inTurn && where.Start() < 0 && !FindInFront(left, item))
-        leadsElsewhere = [&] { return static_cast<bool>(putInFront_ = FindInFront(left, item)); };
+        leadsElsewhere = [&] { return hasOther = FindInFront(left, item) != nullptr; };
     const HRESULT hr = list_.switcher.SwitchWithTransition(leaving, item, mode, ToSeconds(position), leadsElsewhere);
-    if (FAILED(hr) || putInFront_) {
+    if (FAILED(hr) || hasOther) {
         item->SetActive(nullptr);
         list_.items.SetCurrent(previous);
         list_.items.SetNext(prepared);
     }
-    return hr;
+    return hasOther ? PLAYLIST_S_OTHER_FIRST : hr;
+}
+
+HRESULT NextItem::StartHere(bool inTurn, Start* start) {
+    for (int32_t left = list_.items.Count(); left > 0; --left) {
+        const History::Moment begin = History::Now();
+        Turn turn;
+        const HRESULT hr = TakeTurns(list_.items.Current(), {.inTurn = inTurn, .begins = true}, &turn);
+        std::ranges::copy(turn.missing, std::back_inserter(start->missing));
+        if (turn.item) StandAt(turn.item.Get());
+        start->item = std::move(turn.item);
+        if (hr != S_OK || start->item) return hr;
+        if (!list_.history.Has(History::Moved, begin)) return S_FALSE;
+    }
+    return PLAYLIST_E_NO_NEXT;
+}
+
+void NextItem::StandAt(const Item& item) {
+    const Item left = list_.items.Current();
+    if (left == item) return;
+    list_.items.SetCurrent(item);
+    if (left && left->IsCommand()) RemoveRun(left, false);
 }
 
 // Starts the target, or else the first item behind it that can be started. Commands on the way are executed; a stopped
@@ -479,23 +502,21 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 // PLAYLIST_S_WAITS: for a start time.
 HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
     const History::Moment begin = History::Now();
-    const Item before = list_.items.Current();
-    const bool comesNext = list_.items.FindNextPlayable(before, true) == target;
-    bool isInTurn = where.inTurn;    // else the target was asked for
-    Item missed;
+    const bool comesNext = list_.items.FindNextPlayable(list_.items.Current(), true) == target;
+    bool isInTurn = where.inTurn || where.begins;                   // else the target was asked for
     for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
         const bool runs = list_.IsPlaying() || (where.starts && !list_.history.Has(History::Ordered, begin));
         Item after;
         comingItem_ = target;
         if (target->IsCommand() && runs) {
+            if (where.begins) StandAt(target);    // there is no picture on which it could stand
             if (const auto result = TakeCommand(target, where, isInTurn, &after)) return *result;
         } else {
             if (isInTurn && target->IsPlaylistItem())
                 list_.locks.HoldFrames();    // a handler of its start may seek or turn what ends
             const History::Moment started = History::Now();
-            const Item behind = FindFollowing(target);
-            const bool hasStarted =
-                StartTurn(target, missed ? where.AtStart() : where, missed && target == before, turn);
+            const Item before = list_.items.Current(), behind = FindFollowing(target);
+            const bool hasStarted = StartTurn(target, turn->missing.empty() ? where : where.AtStart(), turn);
             // A nested list begins here, and its handlers may have moved this one or taken it out.
             if (list_.history.Has(History::Moved, started) || list_.items.Current() != before) {
                 turn->item = {};
@@ -504,36 +525,48 @@ HRESULT NextItem::TakeTurns(Item target, Where where, Turn* turn) {
             }
             const bool isInList = list_.items.IndexOf(target) >= 0;
             if (hasStarted && isInList) {
-                if (missed && !list_.IsPlaying()) list_.play.MarkMissed(missed, std::max(where.Start(), 0.0));
+                const bool isOffAir =
+                    !list_.IsPlaying() || (where.begins && list_.owner.Output().GetInternalReceiver() > 0);
+                if (!turn->missing.empty() && isOffAir)
+                    list_.play.MarkMissed(turn->missing.front(), std::max(where.Start(), 0.0));
                 return S_OK;
             }
-            if (!missed) missed = target;
+            turn->missing.push_back(target);
             after = isInList                           ? FindFollowing(target)
                     : list_.items.IndexOf(behind) >= 0 ? behind
                                                        : FindFollowing(before);
         }
         if (!after || after == target) break;
-        const bool mayStay = (comesNext || after->IsCommand()) && list_.items.IndexOf(list_.items.Current()) >= 0;
-        target = ApplyWaitRule(after, mayStay, where);
-        if (!target) return PLAYLIST_S_WAITS;
+        if (!where.begins || where.inTurn || !list_.IsPlaying()) {    // else a client wants it now
+            const bool hasPicture = where.begins ? !list_.IsPlaying() : comesNext || after->IsCommand();
+            after = ApplyWaitRule(after, hasPicture && list_.items.IndexOf(list_.items.Current()) >= 0, where);
+            if (!after) return PLAYLIST_S_WAITS;
+        }
+        target = after;
         isInTurn = true;
     }
-    return missed ? E_FAIL : PLAYLIST_E_NO_NEXT;
+    return turn->missing.empty() ? PLAYLIST_E_NO_NEXT : E_FAIL;
 }
 
-bool NextItem::StartTurn(const Item& item, Where where, bool isAgain, Turn* turn) {
+bool NextItem::StartTurn(const Item& item, Where where, Turn* turn) {
+    using From = ItemStarter::From;
+    using When = ItemStarter::When;
+    const Item current = list_.items.Current();
+    if (where.begins) {
+        turn->item = list_.starter.StartOne(item, From::WhereItIs);
+        return static_cast<bool>(turn->item);
+    }
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.
-    if (const Item current = list_.items.Current(); current && !list_.IsPlaying()) {
+    if (current && !list_.IsPlaying()) {
         const bool opensThere = current->Phase() == ePP_Closed && current->Record()->cue.IsSeeked();
         opensThere ? current->ForgetPosition() : current->Record()->cue.MarkMoved();
     }
-    using From = ItemStarter::From;
-    using When = ItemStarter::When;
     const When when = StopsBeforeTurn(item, where) ? When::BehindStop : When::Now;
     turn->point = list_.breaks.FindPlayPoint(item, where.Start() > 0 ? where.Start() : -1);
     const int64_t place = turn->point.inItem;
     // Backwards the in point is where it ends.
     const bool isAtStart = turn->point.isStart || (place <= 0 && item->RateIn(list_.Rate()) > 0);
+    const bool isAgain = !turn->missing.empty() && item == current;
     turn->item = isAgain
                      ? list_.starter.StartAgain(item)
                      : list_.starter.StartOne(item, isAtStart ? From::Start : From::Position, ToSeconds(place), when);
@@ -553,17 +586,18 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const bool comesNext = where.inTurn && !FindInFront(left, command);
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
-    const Item put = comesNext && !goesBehindLast_ ? FindInFront(left, command) : Item();    // by a handler
+    const bool isBehindLast = list_.history.Has(History::LedOut, begin);
+    const Item put = comesNext && !isBehindLast ? FindInFront(left, command) : Item();    // by a handler
     // An item that a client takes off air shows no picture any more, and one that has ended its last one.
     const bool isThere = list_.items.IndexOf(command) >= 0, hasEnded = held && held->Phase() == ePP_Ended;
-    if (result == PLAYLIST_S_STAY && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
+    if (result == PLAYLIST_S_STAY && !where.begins && (list_.items.IndexOf(held) >= 0 || (isThere && hasEnded))) {
         command->SetActive(held);
         list_.items.SetCurrent(command);
         list_.play.StandOn(held);
         if (put || !isThere) list_.play.LeaveCommand(command);
         return S_FALSE;
     }
-    *after = put ? put : FindBehind(command, entries);
+    *after = put ? put : FindBehind(command, entries, isBehindLast);
     if (where.inTurn && IsOutBehind(put ? left : command)) *after = nullptr;
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
@@ -574,8 +608,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
 
 // What follows the command that has just run: it may have led over the list's end, and a handler may have taken it out
 // of these entries.
-Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries) {
-    const bool isBehindLast = std::exchange(goesBehindLast_, false);
+Item NextItem::FindBehind(const Item& command, const std::vector<Item>& entries, bool isBehindLast) const {
     Item after = isBehindLast ? list_.items.FindNextPlayable(list_.items.LastOfPass(), list_.IsLoop())
                               : list_.items.FindPlayableBehind(entries, list_.IsLoop());
     // The next pass may begin with it.
@@ -587,16 +620,6 @@ void NextItem::RemoveRun(const Item& command, bool hasRun) {
     const bool isOver = hasRun || list_.scheduler.UntilStart(command.Get()) == 0;
     if (isOver && command != list_.items.Current() && ReadOption(list_.owner.Tree(), list_options::kDynamic))
         RemovePlayed(command);
-}
-
-Item NextItem::ExecuteFirst(const Item& command, bool isInTurn) {
-    const auto hasMoved = list_.breaks.WatchMoves();
-    const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
-    if (list_.scheduler.TakeRun(command.Get())) ExecuteCommand(command, command->ListOffset() + list_.items.LoopTime());
-    if (hasMoved()) return list_.items.Current();
-    const Item after = FindBehind(command, entries);
-    const bool hasStopped = !list_.IsPlaying();
-    return after && (isInTurn || hasStopped) ? ApplyWaitRule(after, hasStopped, {}) : after;
 }
 
 HRESULT NextItem::GoOnBehindWait(const Item& awaited) {
@@ -659,14 +682,15 @@ bool NextItem::IsLeaving(const Item& item) const {
 
 HRESULT NextItem::Run(const Item& command, std::optional<int64_t> place) {
     if (place && list_.position.CatchesRewind(command, ToSeconds(*place))) return S_OK;
-    const bool isPlaying = list_.IsPlaying();
+    const eZState before = list_.owner.ListState();
     // Backwards a place on the border of two items belongs to the first one.
     if (place && list_.owner.PlaybackRate() < 0) *place -= ToRefTime(kMargin);
     const HRESULT hr = [&] {
         const CommandScope scope(command_, {.behind = command_.behind, .place = place, .runs = true});
         return command->ItemCommandExecute(list_.owner.Identity());
     }();
-    if (isPlaying && !list_.IsPlaying()) list_.history.Note(History::Halted);
+    if (const eZState now = list_.owner.ListState(); before > eZS_Stopped && now != before && now != eZS_Running)
+        list_.history.Note(History::Halted);
     return hr;
 }
 
@@ -696,7 +720,7 @@ HRESULT NextItem::MakeCurrent(const Item& item, Where where, const Begin& begin)
         return begin.first || item->IsInBreak() ? SwitchTo(item, where, begin) : S_OK;
     }
     const HRESULT hr = SwitchTo(item, where, begin);
-    if (putInFront_) return hr;
+    if (hr == PLAYLIST_S_OTHER_FIRST) return hr;
     // Else a client has only chosen where the stopped list begins.
     const bool hasPlayed = previous && (list_.IsPlaying() || where.inTurn || list_.play.StandsBehind(previous));
     if (SUCCEEDED(hr) && hasPlayed && ReadOption(list_.owner.Tree(), list_options::kDynamic))

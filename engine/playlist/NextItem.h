@@ -10,7 +10,8 @@
 
 namespace nolvaret {
 
-inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269;    // never reaches a client
+// These never reach a client.
+inline constexpr HRESULT PLAYLIST_S_WAITS = 0x40269, PLAYLIST_S_OTHER_FIRST = 0x4026A;
 
 // Inside a step, unless said otherwise.
 class NextItem : public WayAhead {
@@ -32,8 +33,8 @@ public:
     // The same when the pause at the end of the current item is over, in which the list may have awaited another one.
     // `isStarted`: by a client, who ends that wait.
     HRESULT MoveOn(bool endList, const ItemList::Item& awaited = {}, bool isStarted = false);
-    // The same behind the last item, if a break's command has just led there. False: it hasn't.
-    bool FollowBehindLast();
+    // The same behind the last item, if a break's command has led there since. False: it hasn't.
+    bool FollowBehindLast(History::Moment since);
     // The list has stopped behind the current item until another one's start time. Goes there, or on without that one.
     // PLAYLIST_S_WAITS: it is too early. PLAYLIST_S_STAY: but it is to pause now. PLAYLIST_E_END: nothing follows.
     HRESULT GoOnBehindWait(const ItemList::Item& awaited);
@@ -53,6 +54,7 @@ public:
         std::optional<double> seconds{};
         bool inTurn = false;            // the list has come to it by playing
         bool starts = false;            // the list is about to: commands are executed although it is stopped
+        bool begins = false;            // it does here, and nothing is on air yet
         bool mayStop = false;           // in front of it, as PauseOrStopBehind says
         ItemList::Item startedFor{};    // a client starts the list out of its wait for this item
 
@@ -60,7 +62,7 @@ public:
         Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
     };
     void StandOnClosed(const ItemList::Item& item);    // the list has stopped, and opens it only when it starts
-    // Makes this the current item, or the next one that can be started (see ItemStarter::StartItem_I), and puts it on
+    // Makes this the current item, or the next one that can be started and puts it on
     // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
@@ -71,10 +73,14 @@ public:
     // Looks whether that choice still holds: an edit, an option, a start time, a pause or a film that can be opened by
     // now may have changed it. A step of its own, if so.
     void ReviewNext();
-    // The list starts on this command, which is current. Returns what follows it, or where it has moved the list.
-    // Empty: nothing follows, or not before its start time. `isInTurn`: the list goes on by itself, and waits for that
-    // time.
-    ItemList::Item ExecuteFirst(const ItemList::Item& command, bool isInTurn);
+    // The list starts where it stands, and goes on from there as in any step, up to an item that can be started: that
+    // is current then, and not on air yet. `inTurn`: it goes on by itself, and waits for start times. S_FALSE: a
+    // handler keeps it where it is.
+    struct Start {
+        StartedItem item{};
+        std::vector<ItemList::Item> missing{};    // on the way there
+    };
+    HRESULT StartHere(bool inTurn, Start* start);
     void RemoveRun(const ItemList::Item& command, bool hasRun);    // from a dynamic list, unless its time is to come
     // Announces and executes a command that is reached on the way to an item, unless a handler has moved the list by
     // then. `place`: where it lies in the list, which stands there until it is moved.
@@ -87,7 +93,6 @@ public:
     // While the list goes on from this item, which has ended: the film that comes next, for news that the item is
     // given. Empty: none follows before its start time. No value: the list isn't about to leave it. Any thread.
     std::optional<ItemList::Item> FindComingBehind(const ItemList::Item& item) const;
-    void GoBehindLast() { goesBehindLast_ = true; }    // the command that is executing leads over the list's end
 
 private:
     struct Begin;
@@ -95,7 +100,8 @@ private:
     class CommandScope;
     struct Turn {
         StartedItem item{};
-        BreakList::PlayPoint point{};    // where it begins
+        BreakList::PlayPoint point{};             // where it begins
+        std::vector<ItemList::Item> missing{};    // before it
     };
 
     void FireEndOfFile(IUnknown* source);
@@ -115,10 +121,12 @@ private:
     HRESULT GoBehindRemoved(const std::vector<ItemList::Item>& entries, Where where);
     HRESULT SwitchTo(const ItemList::Item& item, Where where, const Begin& begin);
     HRESULT TakeTurns(ItemList::Item target, Where where, Turn* turn);
-    bool StartTurn(const ItemList::Item& item, Where where, bool isAgain, Turn* turn);
+    bool StartTurn(const ItemList::Item& item, Where where, Turn* turn);
+    void StandAt(const ItemList::Item& item);
     std::optional<HRESULT> TakeCommand(const ItemList::Item& command, Where where, bool isInTurn,
                                        ItemList::Item* after);
-    ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries);
+    ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries,
+                              bool isBehindLast) const;
     bool TakeTurn(const ItemList::Item& command);
     bool MovesInVain();
     void RemovePlayed(const ItemList::Item& item);
@@ -131,10 +139,8 @@ private:
         History::Moment begin = History::Now();
     } command_;                                    // that has its turn
     CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
-    ItemList::Item putInFront_;                    // by a handler, of what the list was about to play
-    bool goesBehindLast_ = false;
-    int vainMoves_ = 0;        // by commands, since the last picture
-    uint64_t pictures_ = 0;    // at the last one of them
+    int vainMoves_ = 0;                            // by commands, since the last picture
+    uint64_t pictures_ = 0;                        // at the last one of them
 };
 
 }    // namespace nolvaret

@@ -95,7 +95,7 @@ Awaited Outlook::About(const Item& item) const {
         isRemote ? LongestSilence(item) : LimitOf(item->InnerObject().Get(), target_options::kReadFileWait);
     return {.isRemote = isRemote,
             .isFilling = IsFilling(item),
-            .begins = isRemote && NestedList::SourceOf(item)->Film().supply == FilmSupply::Begins,
+            .begins = isRemote && NestedList::SourceOf(item)->Supply() == FilmSupply::Begins,
             .silence = silence,
             .usual = usualOpening.load(),
             .tries = item->Record()->opening.Get()};
@@ -288,7 +288,7 @@ bool Outlook::IsLost(const Item& playing) {
     const NestedList nested(playing);
     const Item source = nested ? nested.Source() : Item();
     if (nested) return source && IsLost(source) && !nested->outlook.HasSubstitute(source);
-    return playing->Film().supply == FilmSupply::Lost;
+    return playing->Supply() == FilmSupply::Lost;
 }
 
 bool Outlook::HasOther(const Item& playing) const {

@@ -185,6 +185,14 @@ void PlayControl::GoOnWithOuter(bool atTime, bool keepsWait) {
     ChangePlaying(-1, atTime ? Cause::StartTime : Cause::Client, keepsWait);
 }
 
+HRESULT PlayControl::SendSince(History::Moment call, const std::function<HRESULT()>& send) {
+    ApiHold api(list_.locks, "SendSince");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    const bool isHalted = list_.history.IsHalted() && list_.history.Has(History::Halted, call);
+    const HRESULT hr = send();
+    return SUCCEEDED(hr) && isHalted ? SetPlayState_I(-1) : hr;
+}
+
 // It plays on behind a stop until this list starts again.
 bool PlayControl::HasEndedOffAir(const Item& item) const {
     const NestedList nested(item);
@@ -782,7 +790,7 @@ void PlayControl::RewindSoon() {
 
 void PlayControl::PassEndUp() {
     list_.locks.WhenFree([this] {
-        if (!list_.IsPlaying()) list_.owner.Output().PutEOSQuiet(list_.owner.Identity(), 0);
+        if (!list_.IsPlaying()) list_.owner.Output().PassEndUp();
     });
 }
 
@@ -961,49 +969,14 @@ HRESULT PlayControl::PlaylistStart(double pauseSeconds, Cause cause) {
     return S_OK;
 }
 
-// What the list stands on, or else the first item behind it that can be started. Commands on the way are executed, up
-// to one that moves or stops the list.
 HRESULT PlayControl::StartFirst(Cause cause, StartedItem* started) {
-    using From = ItemStarter::From;
-    Item item = list_.items.Current();
-    std::vector<Item> missing;
-    From from = From::WhereItIs;
-    for (int32_t left = list_.items.Count(); left > 0; --left) {    // commands alone would go round for ever
-        if (list_.items.IndexOf(item) < 0) return PLAYLIST_E_NOT_IN_LIST;
-        const History::Moment begin = History::Now();
-        Item after;
-        if (item->IsCommand() && list_.IsPlaying()) {
-            StandAt(item);
-            after = list_.next.ExecuteFirst(item, cause == Cause::StopOver);
-            if (!after && Waits()) return S_FALSE;
-        } else {
-            const Item before = list_.items.Current();
-            *started = list_.starter.StartOne(item, from);
-            if (list_.items.Current() != before) return S_FALSE;    // a handler has moved the list, or taken it out
-            if (*started) {
-                StandAt(item);
-                if (!missing.empty() && list_.owner.Output().GetInternalReceiver() > 0) MarkMissed(missing.front(), 0);
-                return S_OK;
-            }
-            missing.push_back(item);
-            after = list_.next.FindFollowing(item);
-        }
-        if (!after || after == item) break;
-        item = after;
-        from = list_.history.Has(History::Moved, begin) ? From::WhereItIs : From::Start;
-    }
-    if (missing.empty()) return PLAYLIST_E_END;
-    StandAt(missing.front());
-    if (HasOthersThatPlay(missing)) return PLAYLIST_E_END;
+    NextItem::Start start;
+    const HRESULT hr = list_.next.StartHere(cause == Cause::StopOver, &start);
+    *started = std::move(start.item);
+    if (SUCCEEDED(hr)) return *started ? S_OK : S_FALSE;
+    if (start.missing.empty() || HasOthersThatPlay(start.missing)) return PLAYLIST_E_END;
     const auto lacksMemory = [](const Item& item) { return item->Record()->opening.Get().result == E_OUTOFMEMORY; };
-    return std::ranges::any_of(missing, lacksMemory) ? E_OUTOFMEMORY : E_FAIL;
-}
-
-void PlayControl::StandAt(const Item& item) {
-    const Item left = list_.items.Current();
-    if (left == item) return;
-    list_.items.SetCurrent(item);
-    if (left && left->IsCommand()) list_.next.RemoveRun(left, false);
+    return std::ranges::any_of(start.missing, lacksMemory) ? E_OUTOFMEMORY : E_FAIL;
 }
 
 // Then a list in which nothing plays from here on has ended, and the next start begins it anew.

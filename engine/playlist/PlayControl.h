@@ -60,6 +60,9 @@ public:
     bool IsHeldUp() const;               // pictures would wait for a step under way, as for a slow handler in it
     bool WillGoOn() const;               // it has stopped until the start time of an item, or for a given time
     ItemList::Item FindFirst() const;    // a start of the stopped list begins with it
+    // A client who called at that moment sends the list elsewhere. What has ended since then may have paused or stopped
+    // it: that wasn't meant for where he sends it, so it plays there.
+    HRESULT SendSince(History::Moment call, const std::function<HRESULT()>& send);
     // What a client means by the one on air, item or break. A nested list counts as soon as it begins. Of a list that
     // has stopped, or stands behind an item until a start time, it is what comes on air then.
     ItemList::Item FindOnAir() const;
@@ -248,7 +251,6 @@ private:
     // S_FALSE: a command at the start of the list, or a handler, has stopped it again.
     HRESULT PlaylistStart(double pauseSeconds, Cause cause);
     HRESULT StartFirst(Cause cause, StartedItem* started);
-    void StandAt(const ItemList::Item& item);
     HRESULT PutFirstOnAir(const ItemList::Item& item, Cause cause);
     void HaltAtFirst(const ItemList::Item& item);
     void TakeEndOffAir();

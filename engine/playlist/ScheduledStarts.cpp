@@ -69,8 +69,7 @@ public:
             if (!hold) return;
             isBreak = list_.items.IndexOf(item_) < 0;
         }
-        started_ = isBreak ? list_.starter.PrepareBreak(item_)
-                           : list_.starter.StartItem_I(item_, ItemStarter::From::Start, 0, ItemStarter::When::Ahead);
+        started_ = isBreak ? list_.starter.PrepareBreak(item_) : list_.starter.Prepare(item_);
     }
 
 private:

@@ -318,8 +318,7 @@ HRESULT StandBy::OpenTarget(History::Moment request, Item item, int64_t playTime
             item->Record()->opening.Ask(!isAsked);
             // A feed that was opened to be added fills its buffer only once it is started. Another list sends at once.
             const bool isFeed = Outlook::IsRemote(item) && !item->PlaysOtherObject();
-            if (isFeed && item->Phase() == ePP_Stopped && !ListLocks::IsInAnyStep())
-                list_.starter.StartOne(item, From::Start, 0, ItemStarter::When::Ahead);
+            if (isFeed && item->Phase() == ePP_Stopped && !ListLocks::IsInAnyStep()) list_.starter.PrepareOne(item);
             if (wait.For(item, from, ToSeconds(point.inItem))) break;
             if (isOver()) return E_ABORT;
             if (isAsked) wait.wanted = Wanted::AtStart;

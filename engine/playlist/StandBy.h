@@ -84,6 +84,8 @@ public:
     Move(const Move&) = delete;
     Move& operator=(const Move&) = delete;
 
+    const History::Moment begin = History::Now();
+
 private:
     StandBy& standBy_;
 };

@@ -100,7 +100,7 @@ HRESULT CCoZFileDS_I::Open(const std::string& path) {
     if (playback_) return S_FALSE;
     if (HRESULT hr = playback->Connect(*this); FAILED(hr)) return hr;
     IZPackerImpl::PackerOpen_I(nullptr);
-    playback->Gate().SetConnected(hasReceiver_);
+    playback->Gate().SetConnected(PackerReceiverGet_I(nullptr, nullptr) == S_OK);
     playback_ = playback;
     return S_OK;
 }
@@ -112,7 +112,6 @@ HRESULT CCoZFileDS_I::PackerClose_I() {
         std::swap(playback, playback_);
         if (openings_) openings_->request_stop();    // only stops a demuxer, which waits for nothing
         openings_.reset();
-        hasReceiver_ = false;
     }
     return ComCall([&] {
         if (playback) {
@@ -126,14 +125,10 @@ HRESULT CCoZFileDS_I::PackerClose_I() {
 }
 
 HRESULT CCoZFileDS_I::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    const auto tellGate = [&] {
-        Hold hold(lock_);
-        hasReceiver_ = receiver != nullptr;
-        if (playback_) playback_->Gate().SetConnected(hasReceiver_);
-    };
-    if (!receiver) tellGate();
+    if (const auto playback = receiver ? nullptr : Current()) playback->Gate().SetConnected(false);
     const HRESULT hr = IZPackerImpl::PackerReceiverSet_I(receiver, flags);
-    if (receiver && hr == S_OK) tellGate();
+    Hold hold(lock_);    // what is just being opened asks for the receiver under it
+    if (playback_ && hr == S_OK) playback_->Gate().SetConnected(receiver != nullptr);
     return hr;
 }
 

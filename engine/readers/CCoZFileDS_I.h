@@ -53,7 +53,6 @@ private:
     Lock lock_;    // never held while a graph is built or stopped
     std::shared_ptr<GraphPlayback> playback_ GUARDED_BY(lock_);
     std::optional<std::stop_source> openings_ GUARDED_BY(lock_);    // since the last close; the next one aborts them
-    bool hasReceiver_ GUARDED_BY(lock_) = false;
 };
 
 }    // namespace nolvaret

@@ -25,6 +25,8 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 constexpr std::chrono::milliseconds kListenEvery{200};
 
 }    // namespace
@@ -112,7 +114,7 @@ HRESULT CCoZFileSink_I::PackerFormatGet_I(Z_VID_PROPS* video, Z_AUD_PROPS* audio
 HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) {
     if (!frame) return E_INVALIDARG;
     const ComPtr<IUnknown> connected = AsConnected(sender);
-    const auto lent = hearing_.isOver ? connected.As<IZStandIn_I>() : nullptr;
+    const auto lent = IsOver() ? connected.As<IZStandIn_I>() : nullptr;
     if (lent && !lent->HasItsName_I()) return Z_E_END_OF_MEDIA;    // it begins anew under another one
     ComPtr<IZFFrame_I> pushed;
     if (HRESULT hr = CloneFrame(frame, pushed.Put(), eZFC_Reference); FAILED(hr)) return hr;
@@ -124,33 +126,43 @@ HRESULT CCoZFileSink_I::ReceiverPutFrame_I(const char16_t* channel, IUnknown* se
     return hr == S_OK || ends ? hr : EXCHANGE_S_OFF_AIR;
 }
 
+// With a frame or a connection.
+void CCoZFileSink_I::Begin() {
+    Hold hold(lock_);
+    state_ = SenderState::Sends;
+    heard_.Begin(Clock::now());
+}
+
 // Pushed or pulled.
 HRESULT CCoZFileSink_I::PutFrame_I(IZFFrame_I* frame) {
-    const auto begun = std::chrono::steady_clock::now();
-    ++hearing_.frames;
-    hearing_.Begin();    // the sender may end while this frame is on its way
-    const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
-    const auto now = std::chrono::steady_clock::now();
-    hearing_.last = now;
-    if (now - begun >= kLongPut) {
-        hearing_.mayHaveSuccessor = true;
-        hearing_.held = now;
-    } else if (hr == S_OK && now - hearing_.held.load() >= kLookEvery) {    // no frame that had only waited behind one
-        hearing_.mayHaveSuccessor = false;
+    const auto begun = Clock::now();
+    Begin();    // the sender may end while this frame is on its way
+    {
+        Hold hold(lock_);
+        ++framesHere_;
     }
-    if (--hearing_.frames == 0 && hearing_.isOver) ListenSoon();
+    const HRESULT hr = IZReceiverImpl::PutFrame_I(frame);
+    bool wasLast;
+    {
+        Hold hold(lock_);
+        heard_.Took(begun, Clock::now(), hr == S_OK);
+        wasLast = --framesHere_ == 0 && state_ != SenderState::Sends;
+    }
+    if (wasLast) ListenSoon();
     return hr;
 }
 
 int64_t CCoZFileSink_I::SilenceGet_I() {
-    if (hearing_.frames > 0) return 0;
-    if (hearing_.isOver) return kEndOfTime;
-    return std::chrono::nanoseconds(std::chrono::steady_clock::now() - hearing_.last.load()).count() / 100;
+    Hold hold(lock_);
+    if (framesHere_ > 0) return 0;
+    return state_ == SenderState::Sends ? heard_.Silence(Clock::now()).count() / 100 : kEndOfTime;
 }
 
 bool CCoZFileSink_I::HasLostSender_I() {
     const auto sender = QueryFor<IZStandIn_I>(Sender().Get());
-    return hearing_.isOver && (hearing_.awaitsSuccessor || (sender && sender->IsGone_I()));
+    const bool isGone = sender && sender->IsGone_I();
+    Hold hold(lock_);
+    return state_ == SenderState::HasSuccessor || (state_ == SenderState::HasEnded && isGone);
 }
 
 HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* sender, uint32_t flags) {
@@ -162,7 +174,7 @@ HRESULT CCoZFileSink_I::ReceiverPutEOS_I(const char16_t* channel, IUnknown* send
     if (action != 0)
         if (HRESULT hr = InputPutEOS_I(channel, AsConnected(sender).Get(), kLeaves); FAILED(hr)) return hr;
     // The sender holds locks of its own, or is in its last Release, and our list takes its next step in here.
-    hearing_.isOver = true;
+    SourceIsOver_I();
     ListenSoon();
     return S_OK;
 }
@@ -198,14 +210,13 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
     // The file object is found by it too.
     if (const std::string prefix = ReadOption(Tree(), exchange_options::kPrefix); !prefix.empty())
         SetNodeAttribute(ownerRoot_, exchange_options::kPrefix.path, prefix);
-    hearing_.last = std::chrono::steady_clock::now();
-    hearing_.Begin();
+    Begin();
 
     std::function<bool()> waits;
     if (isOpening)
-        waits = [&, until = std::chrono::steady_clock::now() +
-                            std::chrono::milliseconds(ReadOption(Tree(), target_options::kOpenUrlWait))] {
-            return IsConnectedSince(releases) && std::chrono::steady_clock::now() < until;
+        waits = [&,
+                 until = Clock::now() + std::chrono::milliseconds(ReadOption(Tree(), target_options::kOpenUrlWait))] {
+            return IsConnectedSince(releases) && Clock::now() < until;
         };
     ComPtr<IUnknown> sender;
     if (HRESULT hr = Senders().SendersGet(name, sender.Put(), waits); FAILED(hr))
@@ -226,8 +237,7 @@ HRESULT CCoZFileSink_I::SetupPullModeSource(bool isOpening) {
 // We always pull from another program's sender. It can't tell whether we are on air, and might go as fast as its frames
 // are taken; one that pulls keeps its pace.
 HRESULT CCoZFileSink_I::Connect(const ComPtr<IUnknown>& sender, uint64_t releases) {
-    hearing_.last = std::chrono::steady_clock::now();    // one that hung may have been waited for
-    hearing_.Begin();
+    Begin();    // again: one that hung may have been waited for
     const auto standIn = sender.As<IZStandIn_I>();
     const bool isRemote = standIn && !standIn->Sender_I();
     const bool isPushed = !isRemote && Tree().Get("rate_control", false);
@@ -268,29 +278,33 @@ bool CCoZFileSink_I::IsConnectedSince(uint64_t releases) {
 
 // Meanwhile frames may come, which have an end of their own.
 void CCoZFileSink_I::Listen() {
-    const uint64_t arrivals = hearing_.arrivals;
-    const auto now = std::chrono::steady_clock::now();
     const bool takesEnd = TakesEnd_I();
-    if (!takesEnd) hearing_.mayHaveSuccessor = true;
-    if (hearing_.frames > 0 || !takesEnd) hearing_.last = now;
-    if (hearing_.frames > 0) return;
-    uint64_t told = hearing_.endedBehind;
-    auto mayLook = [&] {
-        return takesEnd && told < arrivals ? hearing_.mayHaveSuccessor.exchange(false)
-                                           : now - hearing_.looked.load() >= kLookEvery;
-    };
-    if (hearing_.isOver && mayLook() && GoOnWithSuccessor()) return;
-    const bool isOver = hearing_.isOver || HasHung_I() || now - hearing_.last.load() > MaxSilence_I();
-    if (!takesEnd || !isOver || told >= arrivals) return;
-    if (!hearing_.endedBehind.compare_exchange_strong(told, arrivals)) return;    // another thread tells it
-    if (uint64_t taken = arrivals; PutEnd_I() == E_ABORT)
-        hearing_.endedBehind.compare_exchange_strong(taken, told);    // it is told again
+    bool mayLook;
+    {
+        Hold hold(lock_);
+        if (!takesEnd) heard_.AwaitsTurn(Clock::now());
+        if (framesHere_ > 0) return;
+        mayLook = state_ != SenderState::Sends && heard_.MayLook(takesEnd, Clock::now());
+    }
+    if ((mayLook && GoOnWithSuccessor()) || !takesEnd) return;
+    const bool hasHung = HasHung_I();
+    const std::chrono::milliseconds longest = MaxSilence_I();
+    uint64_t end;
+    {
+        Hold hold(lock_);
+        const bool isOver = state_ != SenderState::Sends || hasHung || heard_.Silence(Clock::now()) > longest;
+        if (framesHere_ > 0 || !isOver || heard_.IsEndTold()) return;
+        end = heard_.TellEnd();
+    }
+    if (PutEnd_I() != E_ABORT) return;
+    Hold hold(lock_);
+    heard_.TellAgain(end);
 }
 
 // Of a sender that pushes.
 bool CCoZFileSink_I::GoOnWithSuccessor() {
     Hold connecting(connecting_);
-    if (!hearing_.isOver) return true;    // another thread has found it
+    if (!IsOver()) return true;    // another thread has found it
     std::u16string ended;
     uint64_t releases;
     {
@@ -298,7 +312,6 @@ bool CCoZFileSink_I::GoOnWithSuccessor() {
         releases = releases_;
         ended = channel_;
     }
-    hearing_.looked = std::chrono::steady_clock::now();
     const ComPtr<IUnknown> successor = FindSuccessor_I();
     if (!successor) return false;
     ReceiverChannelRemove_I(ended.c_str(), false);
@@ -322,7 +335,7 @@ ComPtr<IZSource> CCoZFileSink_I::FindSuccessor_I() {
     Hold hold(lock_);
     if (sender_ != present) return nullptr;
     std::swap(sender_, found);
-    hearing_.awaitsSuccessor = true;
+    state_ = SenderState::HasSuccessor;
     return sender_.As<IZSource>();
 }
 

@@ -1,8 +1,6 @@
 // The reader of another object's frames: it plays "nr://studio 1" as if that were a file.
 #pragma once
-#include <atomic>
-#include <chrono>
-
+#include "exchange/HeardSender.h"
 #include "exchange/IZReceiverImpl.h"
 #include "exchange/Relay.h"
 #include "framework/IZPropsImpl.h"
@@ -48,24 +46,6 @@ public:
     PropertyTree& Tree() override { return IZPropsImpl::Tree(); }
 
 private:
-    struct Hearing {
-        std::atomic<std::chrono::steady_clock::time_point> last{};    // when a frame came
-        std::atomic<int> frames{0};                                   // that are being taken now
-        std::atomic<bool> isOver{false};                              // it has, and has sent none since
-        std::atomic<uint64_t> arrivals{0};                            // all frames and connections
-        std::atomic<uint64_t> endedBehind{0};                         // so many: our player knows, if it pushes
-        std::atomic<bool> awaitsSuccessor{false};    // one has been found, and hasn't sent or ended yet
-        // Of one that pushes: no frame was on air since the last look, or a pause held it
-        std::atomic<bool> mayHaveSuccessor{true};
-        std::atomic<std::chrono::steady_clock::time_point> looked{};    // for one
-        std::atomic<std::chrono::steady_clock::time_point> held{};      // until then, by a pause
-
-        void Begin() {    // with a frame or a connection
-            ++arrivals;
-            isOver = awaitsSuccessor = false;
-        }
-    };
-
     void FinalRelease() override { PackerClose_I(); }
     IZPackerImpl& Packer() override { return *this; }
     HRESULT PutFrame_I(IZFFrame_I* frame) override;
@@ -74,9 +54,14 @@ private:
     ComPtr<IUnknown> Sender();
     ComPtr<IUnknown> AsConnected(IUnknown* sender);
     void SourceIsOver_I() override {
-        hearing_.isOver = true;
-        hearing_.awaitsSuccessor = false;
+        Hold hold(lock_);
+        state_ = SenderState::HasEnded;
     }
+    bool IsOver() {
+        Hold hold(lock_);
+        return state_ != SenderState::Sends;
+    }
+    void Begin();
     bool HasHung_I() override;
     ComPtr<IZSource> FindSuccessor_I() override;
     HRESULT SetupPullModeSource(bool isOpening);    // then a program that hangs has as long as any URL
@@ -95,7 +80,14 @@ private:
     ComPtr<IUnknown> sender_ GUARDED_BY(lock_);    // while connected
     std::u16string channel_ GUARDED_BY(lock_);     // its channel to us; empty when we pull
     uint64_t releases_ GUARDED_BY(lock_) = 0;
-    Hearing hearing_;
+    enum class SenderState {
+        Sends,
+        HasEnded,
+        HasSuccessor,    // which hasn't sent or ended yet
+    };
+    SenderState state_ GUARDED_BY(lock_) = SenderState::Sends;
+    HeardSender heard_ GUARDED_BY(lock_);
+    int framesHere_ GUARDED_BY(lock_) = 0;    // that are being taken now
 };
 
 }    // namespace nolvaret

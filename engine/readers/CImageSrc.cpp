@@ -31,8 +31,7 @@ constexpr Undeclared<double> kIn{"in", 0.0}, kOut{"out", 0.0};    // seconds
 constexpr uint32_t kToneTag = DataTag("IMGT");    // tells a still picture, and what it sounds like
 constexpr Z_AUD_PROPS kToneFormat{8, 48000, 16, 0};
 
-constexpr double kMargin = 3 * kMillisecond;    // an end so little ahead counts as reached, as for an out point
-constexpr uint32_t kOfferAgain = 20;            // ms
+constexpr uint32_t kOfferAgain = 20;    // ms
 
 double FrameLength(const Z_VID_PROPS& video) { return FrameDurationFromRate(video.dblRate, 1001 * kSecond / 30000.0); }
 
@@ -77,33 +76,37 @@ CImageSrc::CImageSrc(IZPackerImpl& packer, PropertyTree& options)
 
 // ---- Opening ----
 
+// image: with the file's picture, if there is one, and with its own if that can stay.
+HRESULT CImageSrc::MakeImage(const Order& order, Image* image) {
+    const Z_VID_PROPS& wanted = order.wanted.vidProps;
+    if (!image->picture)
+        if (HRESULT hr = BuildImage(order.target, image->read.Get(), &wanted, order.scale, image->picture.Put());
+            FAILED(hr))
+            return hr;
+    image->format = FormatOf(image->picture.Get(), order.wanted);
+    image->prepared = PrepareLarge(image->picture.Get(), image->format, wanted);
+    return S_OK;
+}
+
 HRESULT CImageSrc::Open(const Order& order) {
     uint64_t opening;
     {
         Hold hold(lock_);
-        if (picture_) return S_FALSE;
+        if (image_) return S_FALSE;
         opening = openings_;
     }
-    ComPtr<IZFFrame_I> read, picture;
-    if (HRESULT hr = Read(order, opening, &read); FAILED(hr)) return hr;
-    HRESULT hr = BuildImage(order.target, read.Get(), &order.wanted.vidProps, order.scale, picture.Put());
-    if (FAILED(hr)) return hr;
-    const Z_AV_PROPS format = FormatOf(picture.Get(), order.wanted);
-    std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, order.wanted.vidProps);
+    const auto image = std::make_shared<Image>();
+    if (HRESULT hr = Read(order, opening, &image->read); FAILED(hr)) return hr;
+    if (HRESULT hr = MakeImage(order, image.get()); FAILED(hr)) return hr;
     {
         Hold hold(lock_);
         if (opening != openings_) return E_ABORT;    // closed meanwhile
         ++openings_;
         order_ = order;
-        format_ = format;
-        read_ = std::move(read);
-        picture_ = std::move(picture);
-        std::swap(prepared, prepared_);
-        position_ = 0;
-        ++breaks_;
-        restsSince_.reset();
+        image_ = image;
+        place_.Open();
     }
-    hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
+    const HRESULT hr = thread_.Start("still picture", this, &CImageSrc::FrameThread);
     if (FAILED(hr)) Close();
     return hr;
 }
@@ -136,65 +139,38 @@ HRESULT CImageSrc::Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>
 }
 
 void CImageSrc::Close() {
-    ComPtr<IZFFrame_I> read, picture;
-    std::unique_ptr<PreparedPicture> prepared;
+    std::shared_ptr<const Image> image;
     {
         Hold hold(lock_);
         ++openings_;
-        std::swap(read, read_);
-        std::swap(picture, picture_);
-        std::swap(prepared, prepared_);
+        std::swap(image, image_);
     }
-    if (picture) Flush(true);
+    if (image) Flush(true);
     thread_.Stop();
-    if (picture) Flush(false);
+    if (image) Flush(false);
 }
 
 void CImageSrc::ApplyOutputFormat(const Z_AV_PROPS& wanted) {
     Order order;
-    ComPtr<IZFFrame_I> read, picture;
+    const auto next = std::make_shared<Image>();
     uint64_t opening;
     {
         Hold hold(lock_);
         const int same = AVPropsCompare(&order_.wanted, &wanted);
-        if (!picture_ || same == 1) return;
-        if (same == -2) picture = picture_;    // only other sound
+        if (!image_ || same == 1) return;
+        next->read = image_->read;
+        if (same == -2) next->picture = image_->picture;    // only other sound
         order = order_;
-        read = read_;
         opening = openings_;
     }
+    order.wanted = wanted;
     // What can't be made in this format goes on in the old one: the file object converts the frames too.
-    if (!picture && FAILED(BuildImage(order.target, read.Get(), &wanted.vidProps, order.scale, picture.Put()))) return;
-    const Z_AV_PROPS format = FormatOf(picture.Get(), wanted);
-    std::unique_ptr<PreparedPicture> prepared = PrepareLarge(picture.Get(), format, wanted.vidProps);
+    if (FAILED(MakeImage(order, next.get()))) return;
+    std::shared_ptr<const Image> image = next;
     Hold hold(lock_);
     if (opening != openings_) return;
     order_.wanted = wanted;
-    format_ = format;
-    std::swap(picture, picture_);
-    std::swap(prepared, prepared_);
-    ++looks_;
-}
-
-// Flushes, and makes a change under the lock. The frame thread sends nothing in between, and then ends the flush before
-// the Break: a receiver that gets them the other way round drops every frame while it waits for another one.
-template <class Change>
-void CImageSrc::StartStretch(Change change) {
-    bool isOpen;
-    {
-        Hold hold(lock_);
-        isOpen = picture_ != nullptr;
-        ++changing_;
-    }
-    if (isOpen) Flush(true);
-    {
-        Hold hold(lock_);
-        change();
-        --changing_;
-        ++breaks_;
-        endsFlush_ |= isOpen;
-    }
-    thread_.Signal();
+    std::swap(image, image_);
 }
 
 // Takes back the frame that is on its way, and the receiver drops what it holds.
@@ -202,10 +178,14 @@ void CImageSrc::Flush(bool begin) { packer_.ReceiverPutFlush_I(u"image", nullptr
 
 // ---- Control ----
 
+StillRange CImageSrc::Range() {
+    return {in_.Get(), out_.Get(), order_.duration, image_ ? FrameLength(image_->format.vidProps) : 0};
+}
+
 void CImageSrc::Resume() {
     {
         Hold hold(lock_);
-        ++wakeUps_;
+        place_.WakeUp();
     }
     thread_.Signal();
 }
@@ -213,47 +193,49 @@ void CImageSrc::Resume() {
 void CImageSrc::SetPlaybackRate(double rate) {
     {
         Hold hold(lock_);
-        rate_ = rate;
-        ++breaks_;
-        ++wakeUps_;
+        place_.SetRate(rate);
     }
     thread_.Signal();
 }
 
+// The frame thread sends nothing between the flush and the new position, and then ends the flush before the Break: a
+// receiver that gets them the other way round drops every frame while it waits for another one.
 void CImageSrc::SetPosition(double seconds) {
-    StartStretch([&]() REQUIRES(lock_) {
-        if (seconds >= 0) position_ = static_cast<double>(ToRefTime(seconds));
-        if (rate_ < 0) {    // no frame begins at the end
-            const double in = in_.Get(), out = out_.Get(), end = out > in ? out : order_.duration;
-            const double last = std::max(0.0, end * kSecond - FrameLength(format_.vidProps));
-            position_ = seconds >= 0 ? std::min(position_, last) : last;
-        }
+    bool isOpen;
+    {
+        Hold hold(lock_);
+        isOpen = image_ != nullptr;
         ++seeks_;
-        ++wakeUps_;
-        restsSince_.reset();
-    });
+    }
+    if (isOpen) Flush(true);
+    {
+        Hold hold(lock_);
+        place_.GoTo(seconds, Range());
+        --seeks_;
+        endsFlush_ |= isOpen;
+    }
+    thread_.Signal();
 }
 
 void CImageSrc::SetDuration(double seconds) {
     {
         Hold hold(lock_);
         order_.duration = seconds;
-        ++wakeUps_;
+        place_.WakeUp();
     }
     thread_.Signal();
 }
 
 HRESULT CImageSrc::FrameGet_I(double position, IZFrame** frame) {
-    ComPtr<IZFFrame_I> picture;
-    Z_VID_PROPS video;
+    std::shared_ptr<const Image> image;
     {
         Hold hold(lock_);
-        picture = picture_;
-        video = format_.vidProps;
+        image = image_;
     }
-    if (!picture) return E_UNEXPECTED;
+    if (!image) return E_UNEXPECTED;
+    const Z_VID_PROPS& video = image->format.vidProps;
     ComPtr<IZFFrame_I> clone;
-    if (FAILED(CloneFrame(picture.Get(), clone.Put(), eZFC_VideoRef, eZFCC_ARGB32))) return E_OUTOFMEMORY;
+    if (FAILED(CloneFrame(image->picture.Get(), clone.Put(), eZFC_VideoRef, eZFCC_ARGB32))) return E_OUTOFMEMORY;
     Z_TIME time{};
     time.rtStartTime = ToRefTime(position);
     time.rtEndTime = time.rtStartTime + RoundToInt64(FrameLength(video));
@@ -266,7 +248,7 @@ HRESULT CImageSrc::FrameGet_I(double position, IZFrame** frame) {
 
 Z_AV_PROPS CImageSrc::Format() {
     Hold hold(lock_);
-    return format_;
+    return image_ ? image_->format : Z_AV_PROPS{};
 }
 
 double CImageSrc::Duration() {
@@ -277,12 +259,12 @@ double CImageSrc::Duration() {
 // ---- The frame thread ----
 
 // A frame that waits for its turn, or stands in a pause, comes again in another format.
-struct CImageSrc::Look final : Passage {
-    Look(CImageSrc& source, const Step& step) : source(source), looks(step.looks), flags(step.time.eFFlags) {}
+struct CImageSrc::OnItsWay final : Passage {
+    OnItsWay(CImageSrc& source, const Step& step) : source(source), step(step) {}
     bool HasNewLook() override {
         {
             Hold hold(source.lock_);
-            if (looks == source.looks_) return false;
+            if (step.image == source.image_) return false;
         }
         source.packer_.PackerDeliveriesAbort_I();    // or the packer would offer it again itself
         return true;
@@ -293,7 +275,7 @@ struct CImageSrc::Look final : Passage {
         if (heldBefore == 0) return true;
         {
             Hold hold(source.lock_);
-            if (!wasShown && !source.HasTurned(flags)) {
+            if (!wasShown && !source.place_.HasTurned(step.place)) {
                 heldBefore = 0;
                 return true;
             }
@@ -302,8 +284,7 @@ struct CImageSrc::Look final : Passage {
         return false;
     }
     CImageSrc& source;
-    const uint64_t looks;
-    const uint32_t flags;
+    const Step& step;
     bool wasShown = false;
     int64_t heldBefore = 0;    // 100 ns: a pause shows the frame from then in place of this one
 };
@@ -313,15 +294,15 @@ void CImageSrc::FrameThread(ThreadControl& thread) {
     do {
         next = Next::Rest;
         for (Step step; EndFlush(thread) && TakeStep(thread, &step); step = {}) {
-            Look look(*this, step);
+            OnItsWay way(*this, step);
             HRESULT hr = ComCall([&] { return MakeFrame(&step); });
             if (SUCCEEDED(hr))
                 hr = ComCall([&] { return packer_.ReceiverPutFrame_I(u"image", nullptr, step.frame.Get()); });
             if (!thread.Runs()) return;    // that call may have ended us
-            next = Answered(step, look, hr);
-            if (next == Next::End || (hr == S_OK && step.isLast && next == Next::Rest)) next = TellEnd();
+            next = Answered(step, way, hr);
+            if (next == Next::End || (hr == S_OK && step.place.isLast && next == Next::Rest)) next = TellEnd();
             if (!thread.Runs()) return;
-            if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.length));
+            if (next == Next::FrameLater) thread.Sleep(RoundToInt64(step.place.length));
             if (next == Next::SameFrame || next == Next::Rest) break;
         }
     } while (thread.Wait(next == Next::SameFrame ? kOfferAgain : kForever));
@@ -347,37 +328,11 @@ bool CImageSrc::TakeStep(ThreadControl& thread, Step* step) {
     }
     if (!thread.Runs()) return false;    // those may have been the last references to who plays us
     Hold hold(lock_);
-    if (!picture_ || changing_ > 0 || endsFlush_ || restsSince_ == wakeUps_) return false;
-    restsSince_.reset();
-    step->picture = picture_;
-    step->format = format_;
-    step->wakeUps = wakeUps_;
-    step->seeks = seeks_;
-    step->breaks = breaks_;
-    step->looks = looks_;
-
-    // One frame reaches to the start of the next, however fast we go, but not beyond the end. So each becomes one frame
-    // of the output.
-    const double shortest = FrameLength(format_.vidProps), in = in_.Get(), out = out_.Get();
-    const bool hasOutPoint = out > in;    // then the receiver ends the play
-    const double speed = shownRate.value_or(std::abs(rate_));
-    step->length = shortest * (speed == 0 ? 1 : speed);
-    if (rate_ > 0 && speed > 1)
-        step->length = std::clamp((hasOutPoint ? out : order_.duration) * kSecond - position_, shortest, step->length);
-    Z_TIME& time = step->time;
-    time.rtStartTime = RoundToInt64(position_);
-    time.rtEndTime = RoundToInt64(position_ + step->length);
-    time.tcFrame = TimecodeAt(time.rtStartTime, format_.vidProps);
-    if (breaks_ != shownBreaks_) time.eFFlags |= eZFF_Break;
-    if (rate_ < 0) {
-        time.eFFlags |= eZFF_Reverse;
-        step->next = position_ - step->length;
-        step->isLast = step->next < -kMargin;
-    } else {
-        step->next = rate_ == 0 ? position_ : position_ + step->length;
-        step->isLast = !hasOutPoint && step->next + kMargin >= order_.duration * kSecond;
-    }
-    if (step->isLast) time.eFFlags |= eZFF_Last;
+    if (!image_ || seeks_ > 0 || endsFlush_ || place_.Rests()) return false;
+    step->image = image_;
+    step->format = image_->format;
+    step->place = place_.Take(Range(), shownRate);
+    step->place.time.tcFrame = TimecodeAt(step->place.time.rtStartTime, image_->format.vidProps);
     return true;
 }
 
@@ -385,16 +340,16 @@ HRESULT CImageSrc::MakeFrame(Step* step) {
     const int32_t tone = tone_.Get();
     Z_AUD_PROPS& audio = step->format.audProps;
     if (tone != 0 && !AudioPropsIsValid(&audio)) audio = kToneFormat;
-    step->samples = StartsStretch(step->time.eFFlags) ? ZAudioCalc() : samples_;
+    step->samples = StartsStretch(step->place.time.eFFlags) ? ZAudioCalc() : samples_;
     step->tonePhase = tonePhase_;
-    step->time.tcFrame.nExtraCounter = sent_;
+    step->place.time.tcFrame.nExtraCounter = sent_;
 
-    if (HRESULT hr = CloneFrame(step->picture.Get(), step->frame.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
+    if (HRESULT hr = CloneFrame(step->image->picture.Get(), step->frame.Put(), eZFC_VideoRef); FAILED(hr)) return hr;
     step->frame->FrameAVPropsSet(&step->format);
-    step->frame->FrameTimeSet(&step->time);
+    step->frame->FrameTimeSet(&step->place.time);
     step->frame->FrameDataSet(kToneTag, sizeof(tone), &tone);
     if (!AudioPropsIsValid(&audio)) return S_OK;
-    const auto bytes = static_cast<int32_t>(step->samples.BytesForDuration(&audio, step->length));
+    const auto bytes = static_cast<int32_t>(step->samples.BytesForDuration(&audio, step->place.length));
     toneSound_.resize(tone > 0 ? static_cast<size_t>(bytes) : 0);
     const bool sounds =
         tone > 0 && SUCCEEDED(GenerateTone(toneSound_, audio, tone, toneLevel_.Get(), &step->tonePhase));
@@ -406,50 +361,21 @@ CImageSrc::Next CImageSrc::TellEnd() {
     const HRESULT hr = ComCall([&] { return packer_.PackerDeliverEOS_I(static_cast<IZPacker_I*>(&packer_), 0); });
     if (UnderstandAnswer(hr, true) != ReceiverAnswer::NotTaken) return Next::Rest;
     Hold hold(lock_);
-    restsSince_.reset();
-    return Next::SameFrame;
+    return place_.OfferEndAgain();
 }
 
-CImageSrc::Next CImageSrc::Answered(const Step& step, const Look& look, HRESULT hr) {
+CImageSrc::Next CImageSrc::Answered(const Step& step, const OnItsWay& way, HRESULT hr) {
     Hold hold(lock_);
-    const bool isCurrent = step.seeks == seeks_;    // else a position was asked for meanwhile, which comes next
-    const bool looksSame = step.looks == looks_;
-    const bool turned = HasTurned(step.time.eFFlags);
-    const bool isLast = step.isLast && !turned;
-    const ReceiverAnswer answer = UnderstandAnswer(hr, false);
-    if (look.heldBefore != 0 && isCurrent) {
-        const double held = position_ - static_cast<double>(look.heldBefore);
-        return GoOnAt(look.wasShown ? held : held + position_ - step.next);
-    }
-    if (answer == ReceiverAnswer::NotTaken) return isCurrent && looksSame ? Next::SameFrame : Next::Frame;
-    if (answer == ReceiverAnswer::HandledEnd) {    // the range was left, or the end seen to
-        if (!isCurrent) return Next::Frame;
-        restsSince_ = isLast ? wakeUps_ : step.wakeUps;
-        return Next::Rest;
-    }
-    // The switch to the next item may have failed, and nothing else leads on to that.
-    if (hr == E_OUTOFMEMORY && isCurrent && isLast) return Next::SameFrame;
+    if (way.heldBefore != 0) return place_.GoBack(step.place, way.heldBefore, way.wasShown, Range());
+    // The switch to the next item may have failed for lack of memory, and nothing else leads on to that.
+    const bool lacksMemory = hr == E_OUTOFMEMORY && step.place.isLast;
+    const ReceiverAnswer answer = lacksMemory ? ReceiverAnswer::NotTaken : UnderstandAnswer(hr, false);
+    if (const std::optional<Next> next = place_.TakeBack(step.place, answer))
+        return next == Next::SameFrame && step.image != image_ ? Next::Frame : *next;
     samples_ = step.samples;
     tonePhase_ = step.tonePhase;
     ++sent_;
-    shownBreaks_ = step.breaks;
-    if (!isCurrent) return Next::Frame;
-    if (turned) return GoOnAt(2 * position_ - step.next);
-    position_ = std::max(0.0, step.next);
-    if (isLast) {
-        restsSince_ = wakeUps_;
-        return Next::Rest;
-    }
-    return SUCCEEDED(hr) ? Next::Frame : Next::FrameLater;    // a receiver that failed may fail again at once
-}
-
-// Behind a turn, which may have come on the first or the last frame.
-CImageSrc::Next CImageSrc::GoOnAt(double position) {
-    position_ = std::max(0.0, position);
-    const bool isBehind = out_.Get() <= in_.Get() && position + kMargin >= order_.duration * kSecond;
-    if (rate_ < 0 ? position >= -kMargin : !isBehind) return Next::Frame;
-    restsSince_ = wakeUps_;
-    return Next::End;
+    return place_.Show(step.place, answer, Range());
 }
 
 }    // namespace nolvaret

@@ -3,7 +3,6 @@
 #include <nolvaret/ComPtr.h>
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -12,6 +11,7 @@
 #include "packer/IZPackerImpl.h"
 #include "platform/system/Lock.h"
 #include "proptree/Option.h"
+#include "readers/StillPlace.h"
 #include "video/FlipConvert.h"
 
 namespace nolvaret {
@@ -51,31 +51,34 @@ public:
     double Duration();    // seconds
 
 private:
+    // The picture as it is wanted now.
+    struct Image {
+        ComPtr<IZFFrame_I> read;    // the file's own, for another format
+        ComPtr<IZFFrame_I> picture;
+        Z_AV_PROPS format{};
+        std::unique_ptr<PreparedPicture> prepared;
+    };
     // One frame on its way out.
     struct Step {
-        ComPtr<IZFFrame_I> picture, frame;
+        std::shared_ptr<const Image> image;
+        StillPlace::Frame place;
         Z_AV_PROPS format{};
-        Z_TIME time{};
-        double length = 0, next = 0;    // 100 ns; where the one after it begins
-        bool isLast = false;
-        uint64_t wakeUps = 0, seeks = 0, breaks = 0, looks = 0;    // so many had come before
+        ComPtr<IZFFrame_I> frame;
         ZAudioCalc samples;
         int32_t tonePhase = 0;
     };
-    enum class Next { Frame, FrameLater, SameFrame, End, Rest };
-    struct Look;
+    using Next = StillPlace::Next;
+    struct OnItsWay;
 
     HRESULT Read(const Order& order, uint64_t opening, ComPtr<IZFFrame_I>* read);
+    static HRESULT MakeImage(const Order& order, Image* image);
+    StillRange Range() REQUIRES(lock_);
     void FrameThread(ThreadControl& thread);
     bool EndFlush(ThreadControl& thread);
     bool TakeStep(ThreadControl& thread, Step* step);
     HRESULT MakeFrame(Step* step);
     Next TellEnd();
-    Next Answered(const Step& step, const Look& look, HRESULT hr);
-    Next GoOnAt(double position) REQUIRES(lock_);
-    bool HasTurned(uint32_t flags) REQUIRES(lock_) { return bool(flags & eZFF_Reverse) != (rate_ < 0); }
-    template <class Change>
-    void StartStretch(Change change);
+    Next Answered(const Step& step, const OnItsWay& way, HRESULT hr);
     void Flush(bool begin);
 
     IZPackerImpl& packer_;
@@ -84,20 +87,11 @@ private:
 
     Lock lock_;
     Order order_ GUARDED_BY(lock_);
-    ComPtr<IZFFrame_I> read_ GUARDED_BY(lock_);       // the file's picture, for another format
-    ComPtr<IZFFrame_I> picture_ GUARDED_BY(lock_);    // null: closed
-    std::unique_ptr<PreparedPicture> prepared_ GUARDED_BY(lock_);
-    Z_AV_PROPS format_ GUARDED_BY(lock_){};
-    double rate_ GUARDED_BY(lock_) = 1.0;
-    double position_ GUARDED_BY(lock_) = 0;      // of the next frame, in 100 ns
-    uint64_t openings_ GUARDED_BY(lock_) = 0;    // and closings
-    uint64_t wakeUps_ GUARDED_BY(lock_) = 0;     // starts, positions and receivers: each ends a rest
-    std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
-    uint64_t seeks_ GUARDED_BY(lock_) = 0;
-    uint64_t looks_ GUARDED_BY(lock_) = 0;                                         // changes of the format
-    int changing_ GUARDED_BY(lock_) = 0;                                           // calls in StartStretch
-    bool endsFlush_ GUARDED_BY(lock_) = false;                                     // the frame thread is to end one
-    uint64_t breaks_ GUARDED_BY(lock_) = 1, shownBreaks_ GUARDED_BY(lock_) = 0;    // one more: the next frame is one
+    std::shared_ptr<const Image> image_ GUARDED_BY(lock_);    // null: closed
+    uint64_t openings_ GUARDED_BY(lock_) = 0;                 // and closings
+    StillPlace place_ GUARDED_BY(lock_);
+    int seeks_ GUARDED_BY(lock_) = 0;             // calls that are just flushing
+    bool endsFlush_ GUARDED_BY(lock_) = false;    // the frame thread is to end one
 
     // The frame thread's
     ZAudioCalc samples_;

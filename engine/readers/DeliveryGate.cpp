@@ -37,7 +37,7 @@ HRESULT DeliveryGate::PutEnd(FrameOutlet& outlet, IUnknown* self) {
         last->FrameTimeSet(&time);
         if (OfferFrame(stretch, outlet, self, last.Get()) == Answer::HandledEnd) return S_OK;
     }
-    return Offer(stretch, true, [&] { return outlet.PutEOS(self, self, 0, false); }) ? S_OK : E_ABORT;
+    return Offer(stretch, true, [&] { return outlet.PutEOS(self, self, 0); }) ? S_OK : E_ABORT;
 }
 
 std::optional<DeliveryGate::Answer> DeliveryGate::Offer(uint64_t stretch, bool isLast,
@@ -46,11 +46,11 @@ std::optional<DeliveryGate::Answer> DeliveryGate::Offer(uint64_t stretch, bool i
     for (;;) {
         while (!IsOver(stretch) && !MayDeliver()) wake_.wait(hold);
         if (IsOver(stretch)) return std::nullopt;
-        const uint64_t wakeUps = wakeUps_;    // one that comes during the put counts
+        const uint64_t moment = rest_.Moment();
         hold.unlock();
         const Answer answer = UnderstandAnswer(put(), isLast);
         hold.lock();
-        if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = wakeUps;
+        if (answer == Answer::HandledEnd || answer == Answer::NotTaken) rest_.Begin(moment);
         if (answer != Answer::NotTaken) return answer;
     }
 }
@@ -88,7 +88,7 @@ uint64_t DeliveryGate::Flushes() {
 
 bool DeliveryGate::Play(bool play) {
     Hold hold(lock_);
-    if (play) ++wakeUps_;
+    if (play) rest_.WakeUp();
     wake_.notify_all();
     return std::exchange(playing_, play) != play;
 }
@@ -96,14 +96,14 @@ bool DeliveryGate::Play(bool play) {
 void DeliveryGate::SetConnected(bool connected) {
     Hold hold(lock_);
     connected_ = connected;
-    if (connected) ++wakeUps_;
+    if (connected) rest_.WakeUp();
     wake_.notify_all();
 }
 
 void DeliveryGate::SetSeeking(bool seeking) {
     Hold hold(lock_);
     seeking_ = seeking;
-    if (seeking) ++wakeUps_;
+    if (seeking) rest_.WakeUp();
     wake_.notify_all();
 }
 

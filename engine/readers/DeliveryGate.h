@@ -38,7 +38,7 @@ private:
     std::optional<Answer> Offer(uint64_t stretch, bool isLast, const std::function<HRESULT()>& put);
     std::optional<Answer> OfferFrame(uint64_t stretch, FrameOutlet& outlet, IUnknown* self, IZFFrame_I* frame);
     bool IsOver(uint64_t stretch) const REQUIRES(lock_) { return closed_ || flushing_ || stretch != stretch_; }
-    bool MayDeliver() const REQUIRES(lock_) { return playing_ && connected_ && !seeking_ && restsSince_ != wakeUps_; }
+    bool MayDeliver() const REQUIRES(lock_) { return playing_ && connected_ && !seeking_ && !rest_.Lasts(); }
 
     const bool marksLast_;
     Lock lock_;
@@ -46,8 +46,7 @@ private:
     bool playing_ GUARDED_BY(lock_) = false, connected_ GUARDED_BY(lock_) = false, seeking_ GUARDED_BY(lock_) = false;
     bool flushing_ GUARDED_BY(lock_) = false, closed_ GUARDED_BY(lock_) = false;
     uint64_t stretch_ GUARDED_BY(lock_) = 0;    // raised by each flush
-    uint64_t wakeUps_ GUARDED_BY(lock_) = 0;    // starts, seeks and receivers: each ends a rest
-    std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
+    Rest rest_ GUARDED_BY(lock_);
     ComPtr<IZFFrame_I> held_ GUARDED_BY(lock_);
 };
 

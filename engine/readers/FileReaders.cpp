@@ -57,6 +57,18 @@ bool FileReaders::HasPicture(IUnknown* reader) {
     return PropsGetAny(reader, "buffer.frames", &frames) != S_OK || ParseInt(frames) > 0;
 }
 
+std::map<std::string, HRESULT> FileReaders::CompanionsOf(IUnknown* reader, const XMLNodePtr& options) {
+    std::map<std::string, HRESULT> companions;
+    const auto decoder = QueryFor<IZHosted_I>(reader);
+    for (std::string_view option : target_options::kCompanionFiles) {
+        const std::string path = GetNodeAttribute(options, option, "");
+        if (path.empty() || option == target_options::kImageStub.path) continue;
+        HRESULT& state = companions[path];    // two options may name the same one
+        if (state == S_OK) state = decoder ? decoder->CompanionCheck_I(option) : E_NOTIMPL;
+    }
+    return companions;
+}
+
 void FileReaders::NextIndex() {
     Hold hold(lock_);
     ++current_;
@@ -328,12 +340,9 @@ FileReaders::FilesOnDisk FileReaders::Opening::StampTarget(IZPacker_I* reader, W
     if (fresh_.kind == Kind::Stream) return {};
     FilesOnDisk files{{target_, Stamp(target_, begin)}};
     if (!files[target_]) return {};
-    const auto decoder = QueryFor<IZHosted_I>(reader);    // the other readers use none
-    for (std::string_view option : target_options::kCompanionFiles) {
-        const std::string path = GetNodeAttribute(options_, option, "");
-        if (!decoder || path.empty() || option == target_options::kImageStub.path) continue;
-        const bool isSilent = decoder->CompanionCheck_I(option) == Z_E_TIMEOUT && !how_.files.contains(path);
-        files.try_emplace(path, isSilent ? std::nullopt : Stamp(path, begin));
+    for (const auto& [path, state] : CompanionsOf(reader, options_)) {
+        const bool isSilent = state == Z_E_TIMEOUT && !how_.files.contains(path);
+        if (state != E_NOTIMPL) files.try_emplace(path, isSilent ? std::nullopt : Stamp(path, begin));
     }
     return files;
 }
@@ -396,14 +405,11 @@ HRESULT FileReaders::Opening::FindLoss(IZPacker_I* reader) const {
         const OpenReader open = readers_.At(index);
         const FilesOnDisk& files = open.files;
         const auto film = files.find(target_), now = fresh_.files.find(target_);
-        const auto old = open.reader.As<IZHosted_I>(), fresh = QueryFor<IZHosted_I>(reader);
-        if (!old || film == files.end() || now == fresh_.files.end() || film->second != now->second) continue;
-        for (std::string_view option : target_options::kCompanionFiles) {
-            if (!files.contains(GetNodeAttribute(options_, option, "")) || old->CompanionCheck_I(option) != S_OK)
-                continue;
-            const HRESULT hr = fresh ? fresh->CompanionCheck_I(option) : E_NOTIMPL;
-            if (FAILED(hr) && hr != Z_E_TIMEOUT) return hr;
-        }
+        if (film == files.end() || now == fresh_.files.end() || film->second != now->second) continue;
+        auto fresh = CompanionsOf(reader, options_);
+        for (const auto& [path, old] : CompanionsOf(open.reader.Get(), options_))
+            if (const HRESULT hr = fresh[path]; old == S_OK && files.contains(path) && FAILED(hr) && hr != Z_E_TIMEOUT)
+                return hr;
     }
     return S_OK;
 }

@@ -152,6 +152,9 @@ public:
     HRESULT Open(int32_t index, const How& how, const Target* target = nullptr);
 
     static bool HasPicture(IUnknown* reader);    // or needs no time for one
+    // The companion files that its target's options name, and why the reader lacks them, if it does. E_NOTIMPL: as that
+    // of colours it uses none. That of "img_stub" is none of a reader's.
+    static std::map<std::string, HRESULT> CompanionsOf(IUnknown* reader, const XMLParse::XMLNodePtr& options);
 
     // Has the current target opened once more on another thread, in the other slot. False when such an opening or a
     // turn is under way, or when the last one has just failed.

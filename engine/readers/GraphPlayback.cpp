@@ -117,11 +117,9 @@ bool GraphPlayback::IsGraphRunning() {
 
 // Only once: starting it again would join the old thread, which may be waiting for our lock.
 HRESULT GraphPlayback::StartSeekThread() {
-    if (hasSeekThread_) return S_OK;
+    if (HasSeekThread()) return S_OK;
     const auto seek = [self = shared_from_this()](ThreadControl& thread) { self->DSReaderSeekThread(thread); };
-    const HRESULT hr = seekThread_.Start("graph seek", seek);
-    hasSeekThread_ = SUCCEEDED(hr);
-    return hr;
+    return seekThread_.Start("graph seek", seek);
 }
 
 HRESULT GraphPlayback::Start() {
@@ -155,7 +153,7 @@ void GraphPlayback::SetPosition(int64_t position) {
     if (!(capabilities & AM_SEEKING_CanSeekAbsolute)) return;    // a stream goes on, and must lose no frame to a recall
     Hold hold(lock_);
     position_ = position;
-    if (isClosed_ || !hasSeekThread_) return;    // the first start serves it
+    if (isClosed_ || !HasSeekThread()) return;    // the first start serves it
     gate_->SetSeeking(true);
     receiver_->Packer().PackerFramesRecall_I();    // under the lock: the flush that ends it must come after it
     seekThread_.Signal();

@@ -42,6 +42,7 @@ private:
     class SinkReceiver;
 
     bool IsGraphRunning();
+    bool HasSeekThread() { return seekThread_.GetState() != WorkerThread::State::None; }
     HRESULT StartSeekThread() REQUIRES(lock_);
     void DSReaderSeekThread(ThreadControl& thread);
     std::optional<int64_t> TakePosition();
@@ -55,7 +56,7 @@ private:
     ComPtr<SinkReceiver> receiver_;
 
     Lock lock_;    // > the gate's, the packer's, and the graph's while that is stopped
-    bool hasSeekThread_ GUARDED_BY(lock_) = false, isClosed_ GUARDED_BY(lock_) = false;
+    bool isClosed_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> position_ GUARDED_BY(lock_);    // asked for, and not being served yet
     CSimpleThread<GraphPlayback> seekThread_;
 };

@@ -113,7 +113,7 @@ Z_AV_PROPS MixedRecord(Z_AV_PROPS record, const OutgoingPicture& outgoing, IZFFr
     video.eVideoFormat = eZVF_Custom;
     video.nHeight = drawn.nHeight;
     video.nRowBytes = drawn.nRowBytes;
-    if (format.isShapeOpen && !outgoing.isFrozen && !HaveSameAspect(left.vidProps, incoming)) {
+    if (format.isShapeOpen && !outgoing.StandsStill() && !HaveSameAspect(left.vidProps, incoming)) {
         const double aspect = std::lerp(GetVideoAspectRatio(&left.vidProps), GetVideoAspectRatio(&incoming), position);
         video.nAspectX = static_cast<int16_t>(RoundToInt64(1000 * aspect));
         video.nAspectY = 1000;

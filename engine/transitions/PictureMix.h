@@ -34,9 +34,10 @@ bool TakesFieldsByTime(const Z_VID_PROPS& outgoing, const Z_VID_PROPS& mix);
 
 // The latest picture of the outgoing side.
 struct OutgoingPicture {
-    ComPtr<IZFFrame_I> frame;     // as it came, with its flags, aspect and mask
-    ComPtr<IZFFrame_I> fitted;    // the same, perhaps in the mix format already
-    bool isFrozen = false;        // its source has ended, or has stalled
+    ComPtr<IZFFrame_I> frame;       // as it came, with its flags, aspect and mask
+    ComPtr<IZFFrame_I> fitted{};    // the same, perhaps in the mix format already
+    enum Source { Comes, Stalls, HasEnded } source = Comes;
+    bool StandsStill() const { return source != Comes; }
     // Where the sides have different rates:
     bool isLate = false;                  // its second field is shown, in the mix's first one if that has fields
     ComPtr<IZFFrame_I> next = nullptr;    // gives the second field of a mix that has fields

@@ -141,10 +141,10 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
             OutgoingPicture picture{shown, FitToMixFormat(shown.Get(), format)};
             hold.lock();
             if (HasOutgoingEnded()) return false;    // meanwhile
-            if (coming_[CountPassed()].frame == shown && outgoing_.frame != shown) Show(std::move(picture));
+            if (coming_[CountPassed()].frame == shown && outgoing_.frame != shown) outgoing_ = std::move(picture);
         }
     }
-    outgoing_.isFrozen = isStalled_ = false;
+    outgoing_.source = OutgoingPicture::Comes;
     sound_.PutOutgoing(content, mutesOutgoing_, heard, SideDataGet(frame, kHeardSound).value);
     outgoingEnd_ += PlayedDuration(content);
     nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(content));
@@ -178,8 +178,6 @@ RunningTransition::Field RunningTransition::FindField(bool forSecond) {
 
 size_t RunningTransition::CountPassed() { return std::min(FindField(false).picture, coming_.size() - 1); }
 
-void RunningTransition::Show(OutgoingPicture picture) { outgoing_ = std::move(picture); }
-
 bool RunningTransition::WaitUntilWanted(Hold& hold) {
     while (!isWanted_ && !isOver_ && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);
     return isWanted_ && !isOver_;
@@ -187,20 +185,20 @@ bool RunningTransition::WaitUntilWanted(Hold& hold) {
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
-    Freeze(lastFrame, false);
+    Freeze(lastFrame, OutgoingPicture::HasEnded);
     wake_.notify_all();
 }
 
 void RunningTransition::StallOutgoing(IZFFrame_I* lastFrame) {
     Hold hold(lock_);
-    if (!outgoing_.isFrozen) Freeze(lastFrame, true);
+    if (!outgoing_.StandsStill()) Freeze(lastFrame, OutgoingPicture::Stalls);
 }
 
-void RunningTransition::Freeze(IZFFrame_I* lastFrame, bool isStalled) {
-    isStalled_ = isStalled;
-    if (outgoing_.isFrozen && outgoing_.frame) return;
+void RunningTransition::Freeze(IZFFrame_I* lastFrame, OutgoingPicture::Source source) {
+    const bool stands = outgoing_.StandsStill() && outgoing_.frame;
     const ComPtr<IZFFrame_I> last = coming_.empty() ? ComPtr<IZFFrame_I>(lastFrame) : coming_.back().frame;
-    outgoing_ = {StillOf(last.Get()), nullptr, true};
+    if (!stands) outgoing_ = {StillOf(last.Get())};
+    outgoing_.source = source;
 }
 
 // ---- The incoming side ----
@@ -215,7 +213,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     mix_.back = nullptr;
     if (before || replaces) incomingTimeState_ = mix_.lineBefore;
     if (replaces && incomingTimeState_.offset == kNoTime) startTime_ = kNoTime;
-    if (replaces && !mix_.outgoing.isFrozen) sound_.PutBackOutgoing();
+    if (replaces && !mix_.outgoing.StandsStill()) sound_.PutBackOutgoing();
     const int64_t ownTime = content.time.rtStartTime;
     RebaseState line = incomingTimeState_;
     content.time = RebaseFrameTime(line, &content.props.vidProps, content.time, kTimeTolerance);
@@ -248,10 +246,10 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     } else if (before) {
         CopySound(before.Get(), frame->Get());
     } else {
-        if (outgoing_.isFrozen && !outgoing_.frame)
+        if (outgoing_.StandsStill() && !outgoing_.frame)
             outgoing_.frame = StillOf(BlackPicture(output.props.vidProps).Get());
         ChooseFields(FormatWith(outgoing_.frame.Get()));
-        sound_.Mix(frame->Get(), content, *positions, outgoing_.isFrozen);
+        sound_.Mix(frame->Get(), content, *positions, outgoing_.StandsStill());
         mix_.outgoingVolume = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
         mix_.incomingVolume = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
         mix_.outgoing = outgoing_;
@@ -295,7 +293,7 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     // A mix with the fields of one side would take half the rows of the other one.
     const bool splitsFields = hasFields != leavesFields && !showsFields && HasTwiceTheRate(shown, video);
     const bool losesFields = hasFields || (leavesFields && !showsFields && !HasTwiceTheRate(shown, left));
-    const bool isInStep = outgoing_.isFrozen || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
+    const bool isInStep = outgoing_.StandsStill() || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
     RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? mix_.lineBefore : incomingTimeState_;
@@ -353,17 +351,17 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
         return FindField(true).picture == coming_.size();
     };
-    while (!isOver_ && !outgoing_.isFrozen) {
+    while (!isOver_ && !outgoing_.StandsStill()) {
         if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
         if (isLate() && !IsFitting())
-            Freeze(output_.lastFrame.Get(), true);
+            Freeze(output_.lastFrame.Get(), OutgoingPicture::Stalls);
         else
             wake_.wait_for(hold, kRecallInterval);
     }
-    if (!outgoing_.isFrozen && !coming_.empty() && coming_.front().frame != outgoing_.frame)
-        Show({coming_.front().frame, nullptr});
+    if (!outgoing_.StandsStill() && !coming_.empty() && coming_.front().frame != outgoing_.frame)
+        outgoing_ = {coming_.front().frame};
     return true;
 }
 
@@ -375,7 +373,8 @@ MixFormat RunningTransition::FormatWith(IZFFrame_I* outgoing) {
 }
 
 void RunningTransition::ChooseFields(const MixFormat& format) {
-    if (!outgoing_.frame || outgoing_.isFrozen || coming_.empty() || coming_.front().frame != outgoing_.frame) return;
+    if (!outgoing_.frame || outgoing_.StandsStill() || coming_.empty() || coming_.front().frame != outgoing_.frame)
+        return;
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing_.frame.Get()).vidProps;
     const Field first = FindField(false), second = FindField(true);
     const bool isWhole = second.picture == 0 && (GetFieldOrder(&left) == 0 || (!first.isSecond && second.isSecond));

@@ -86,8 +86,8 @@ public:
 
 private:
     bool WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);    // false: recalled
-    void Freeze(IZFFrame_I* lastFrame, bool isStalled) REQUIRES(lock_);
-    bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.isFrozen && !isStalled_; }
+    void Freeze(IZFFrame_I* lastFrame, OutgoingPicture::Source source) REQUIRES(lock_);
+    bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.source == OutgoingPicture::HasEnded; }
     bool HasOutgoing() const REQUIRES(lock_) { return !coming_.empty() || outgoingEnd_ > 0; }
     // A picture has come, and is made ready for the mix.
     bool IsFitting() const REQUIRES(lock_) { return !coming_.empty() && coming_.back().begin == outgoingEnd_; }
@@ -99,7 +99,6 @@ private:
     };
     Field FindField(bool forSecond) REQUIRES(lock_);    // of the outgoing side, for a field of the next mix
     size_t CountPassed() REQUIRES(lock_);               // pictures that the next mix shows no more
-    void Show(OutgoingPicture picture) REQUIRES(lock_);
     void AskForMore() REQUIRES(lock_);
     MixFormat FormatWith(IZFFrame_I* outgoing) REQUIRES(lock_);    // of the last incoming picture with that one
     void ChooseFields(const MixFormat& format) REQUIRES(lock_);
@@ -121,7 +120,6 @@ private:
     bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
     bool mutesOutgoing_ GUARDED_BY(lock_);       // also one that had gone silent before the first mix
     OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
-    bool isStalled_ GUARDED_BY(lock_) = false;    // frozen until the next outgoing frame
     struct Coming {
         ComPtr<IZFFrame_I> frame;
         int64_t begin;    // on the line of all outgoing frames

@@ -60,6 +60,7 @@ enum class ReadStatus {
     End,
     Interrupted,    // by a seek or a close
     Unreadable,     // the disk has given errors for too long; a seek tries again
+    NoMemory,       // or no thread, for what comes next
 };
 
 }    // namespace nolvaret

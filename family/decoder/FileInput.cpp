@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "foundation/Clock.h"
+#include "platform/system/ComCall.h"
 #include "platform/system/File.h"
 #include "platform/system/LocalTime.h"
 #include "platform/system/WorkPool.h"
@@ -171,10 +172,16 @@ int64_t FileInput::Size() {
 
 std::future<void> FileInput::LookAside() {
     if (text_ || disk_->isAsked.exchange(true)) return {};
-    return StartWork([disk = disk_] {
-        disk->Look();
-        disk->isAsked = false;
+    std::future<void> end;
+    const HRESULT begun = ComCall([&] {
+        end = StartWork([disk = disk_] {
+            disk->Look();
+            disk->isAsked = false;
+        });
+        return S_OK;
     });
+    if (FAILED(begun)) disk_->isAsked = false;    // no thread for it: until the next time what is known holds
+    return end;
 }
 
 void FileInput::LookAgain() {

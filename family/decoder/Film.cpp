@@ -84,19 +84,23 @@ void Film::ReadPacket(Attempt& now) {
         file->Context()->eof_reached = file->Context()->error = 0;    // there may be more by now
     }
     OpenMedia::ReadPacket(now);
-    if (now.error < 0 || !OwnStreams()) return;
+    if (now.error < 0 || !HasReels()) return;
     const int id = Media().streams[now.packet->stream_index]->id;
     const auto known = std::ranges::find(info_->streams, id, &MediaStream::id);
     now.packet->stream_index = static_cast<int>(known - info_->streams.begin());
 }
 
+bool Film::HasReels() const {
+    return std::ranges::any_of(whole_->parts, [](const FilmPart& part) { return part.streams != nullptr; });
+}
+
 std::shared_ptr<const MediaInfo> Film::OwnStreams() const {
-    const auto hasOwn = [](const FilmPart& part) { return part.streams != nullptr; };
-    return std::ranges::any_of(whole_->parts, hasOwn) ? info_ : nullptr;
+    if (connection_.stretch && connection_.stretch->Streams()) return connection_.stretch->Streams();
+    return connection_.stretch || HasReels() ? info_ : nullptr;
 }
 
 bool Film::Take(AVPacket& packet) {
-    if (!OwnStreams() && lateStreams_.Learn(Media(), packet)) ReadInfoAgain(packet.stream_index);
+    if (!HasReels() && lateStreams_.Learn(Media(), packet)) ReadInfoAgain(packet.stream_index);
     const int streamIndex = packet.stream_index;
     // Of later streams that aren't known yet there is nothing in the info.
     if (streamIndex >= std::ssize(places_)) return false;
@@ -171,7 +175,7 @@ bool Film::HasOtherStreams(const Attempt& now) {
 bool Film::GoOnWithThem(Attempt&) { return OpenStreamsAt(File()->EndsAt()); }
 
 bool Film::OpenStreamsAt(int64_t byte) {
-    if (!OwnStreams()) return true;
+    if (!HasReels()) return true;
     const auto begins = [&](const FilmPart& part) { return part.byte == 0 || part.streams; };
     const FilmPart* here = nullptr;
     int64_t end = kEndOfTime;
@@ -442,7 +446,7 @@ bool Film::JumpToByte(int64_t time) {
 
 // Reads until the main stream can be decoded from what is in its queue.
 std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, bool takeAny) {
-    const std::shared_ptr<const MediaInfo> info = info_;
+    const std::shared_ptr<const MediaInfo> own = OwnStreams(), info = own ? own : info_;
     const MediaStream& main = info->streams[main_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
     int unsure = !takeAny && IsProgramStream(Media()) ? kTimesToBelieve : 0;

@@ -34,6 +34,7 @@ private:
     bool Take(AVPacket& packet) override;
     void Note(const AVPacket& packet) override;
     void NoteArrival(int64_t byte);
+    bool HasReels() const;    // parts with other streams, in a recorded transport stream
     std::shared_ptr<const MediaInfo> OwnStreams() const override;
 
     bool IsOverwritten(const Attempt& now);

@@ -31,6 +31,7 @@ ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
         readsAll_ = !steering.seek->isReverse && !steering.seek->keysOnly;
         hr = frames_.Start(*steering.seek);
     }
+    if (hr == E_OUTOFMEMORY) return ReadStatus::NoMemory;
     if (FAILED(hr)) return hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
     const ReadStatus status = frames_.Next(next);
     if (status == ReadStatus::End && demuxer_->IsCutOff()) return ReadStatus::Unreadable;

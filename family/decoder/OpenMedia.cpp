@@ -106,7 +106,7 @@ bool OpenMedia::IsAtJoint(const Attempt& now) {
     return (now.error == AVERROR_EOF || connection_.segments->EndsHere()) && connection_.segments->Next();
 }
 
-// False: a feed has other codecs there, or other streams. Of a film only those go on that are the same.
+// False: a feed has other codecs there, or other streams. Of a film each goes on in one of its kind (OwnStreams).
 bool OpenMedia::OpenNextStretch(Attempt& now) {
     if (now.askedSince == 0) now.askedSince = NowMs();
     if (NowMs() - now.askedSince > LongestRead()) return false;

@@ -130,7 +130,7 @@ bool Playback::TakeSteering(Steering* steering) {
 
 void Playback::DecodeNext(const Steering& steering) {
     ReadyFrame next;
-    ReadStatus status = ReadStatus::End;    // also when memory runs out: then the next item may do better
+    ReadStatus status = ReadStatus::NoMemory;
     ComCall([&] {
         status = source_->Next(steering, &next);
         return S_OK;
@@ -147,10 +147,12 @@ void Playback::DecodeNext(const Steering& steering) {
         ready_.push_back(std::move(next));
         if (!IsLost(source_->Status())) suppliedAt_ = std::chrono::steady_clock::now();
     }
-    isUnreadable_ = status == ReadStatus::Unreadable;
-    if ((status == ReadStatus::End || isUnreadable_) && !HasEnded())
-        end_ = isBroken && awaitsSuccessor_ ? End::LeftToSuccessor : End::Reached;
+    lastRead_ = status;
+    // Also when memory runs out: then the next item may do better.
+    const bool ends = status == ReadStatus::End || status == ReadStatus::Unreadable || status == ReadStatus::NoMemory;
+    if (ends && !HasEnded()) end_ = isBroken && awaitsSuccessor_ ? End::LeftToSuccessor : End::Reached;
     if (!opened_ && isBroken) opened_ = Z_E_PEER_FAILED;
+    if (!opened_ && status == ReadStatus::NoMemory) opened_ = E_OUTOFMEMORY;
     if (!opened_ && status != ReadStatus::Interrupted) opened_ = ready_.empty() ? MEDIA_E_NOT_PLAYABLE : S_OK;
     wake_.notify_all();
     if (isBuffered_ || status == ReadStatus::Interrupted) return;
@@ -311,6 +313,7 @@ HRESULT Playback::Grab(double seconds, Deadline deadline, IZFrame** frame) {
         while (!closing_ && ready_.empty() && !IsExhausted())
             if (wake_.wait_until(hold, deadline) == std::cv_status::timeout) return Z_E_TIMEOUT;
         if (closing_) return E_ABORT;
+        if (ready_.empty() && lastRead_ == ReadStatus::NoMemory) return E_OUTOFMEMORY;
         if (ready_.empty()) return source_->IsBroken() ? Z_E_PEER_GONE : FILE_E_NO_VIDEO;
         found = ready_.front().frame;
     }
@@ -338,7 +341,7 @@ bool Playback::Play(bool play) {
 
 // The disk may be well again.
 void Playback::ReadAgain() {
-    if (std::exchange(isUnreadable_, false) && !positioning_) place_.RequestTurn();
+    if (std::exchange(lastRead_, ReadStatus::Ok) == ReadStatus::Unreadable && !positioning_) place_.RequestTurn();
 }
 
 void Playback::SetConnected(bool connected) {

@@ -126,9 +126,9 @@ private:
     std::deque<ReadyFrame> ready_ GUARDED_BY(lock_);
     // Of the source: it has no more frames. One that is broken may have a successor, and then tells no end.
     enum class End { Ahead, LeftToSuccessor, Reached, Told } end_ GUARDED_BY(lock_) = End::Ahead;
-    bool isUnreadable_ GUARDED_BY(lock_) = false;    // it ended there since its disk gave only errors
-    Deadline suppliedAt_ GUARDED_BY(lock_){};        // the last frame came, but for what a lost stream leaves behind
-    bool isBuffered_ GUARDED_BY(lock_) = false;      // enough was read ahead to begin
+    ReadStatus lastRead_ GUARDED_BY(lock_) = ReadStatus::Ok;    // why it ended there
+    Deadline suppliedAt_ GUARDED_BY(lock_){};      // the last frame came, but for what a lost stream leaves behind
+    bool isBuffered_ GUARDED_BY(lock_) = false;    // enough was read ahead to begin
     bool startsStretch_ GUARDED_BY(lock_) = true;
 
     // Delivery

@@ -54,10 +54,8 @@ ReadStatus RemoteSource::Next(const Steering& steering, ReadyFrame* next) {
     if (!Ask(std::move(request), &answer)) return ReadStatus::End;
 
     const auto status = answer.Take<ReadStatus>();
-    const bool isValid = status == ReadStatus::Ok
-                             ? TakeFrame(answer, next)
-                             : status == ReadStatus::End || status == ReadStatus::Nothing ||
-                                   status == ReadStatus::Interrupted || status == ReadStatus::Unreadable;
+    const bool isValid =
+        status == ReadStatus::Ok ? TakeFrame(answer, next) : status > ReadStatus::Ok && status <= ReadStatus::NoMemory;
     isUnreadable_ = status == ReadStatus::Unreadable && host_->IsWatched();
     if (isValid && answer.IsTakenWhole() && !isUnreadable_) return status;
     Kill();

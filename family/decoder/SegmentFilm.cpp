@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <utility>
 
 #include "family/decoder/ClockRepair.h"
 
@@ -64,7 +65,7 @@ SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, co
         const bool isSame = like != known.end() && (*like)->codecpar->codec_id == codec.codec_id;
         hasSameStreams_ &= isSame || !IsPlayed(*film.streams[i]);
         if (like != known.end()) {
-            if (isSame) line.like = (*like)->index;
+            if (isSame || IsPlayed(*film.streams[i])) line.like = (*like)->index;
             line.base = (*like)->time_base;
             known.erase(like);
         }
@@ -79,6 +80,15 @@ SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, co
             line.filter.reset();
     }
     hasSameStreams_ &= std::ranges::none_of(known, [](const AVStream* stream) { return IsPlayed(*stream); });
+    if (isFirst_) return;
+    auto streams = std::make_shared<MediaInfo>(ReadMediaInfo(film, false));
+    std::vector<MediaStream> own = std::exchange(streams->streams, std::vector<MediaStream>(first.nb_streams));
+    for (size_t i = 0; i < lines_.size(); ++i) {
+        if (lines_[i].like < 0) continue;
+        own[i].timeBase = lines_[i].base;
+        streams->streams[lines_[i].like] = std::move(own[i]);
+    }
+    streams_ = std::move(streams);
 }
 
 int64_t SegmentFilm::Begin(StretchTimes& times, int64_t expected) {

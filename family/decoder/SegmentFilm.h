@@ -11,7 +11,7 @@ extern "C" {
 #include <libavcodec/bsf.h>
 }
 
-#include "family/decoder/FFmpeg.h"
+#include "family/decoder/MediaInfo.h"
 
 namespace nolvaret {
 
@@ -37,6 +37,8 @@ public:
     bool GoTo(int streamIndex, int64_t time);
 
     bool HasSameStreams() const { return hasSameStreams_; }
+    // Where it has other codecs they tell these. Null: it is the first one.
+    const std::shared_ptr<const MediaInfo>& Streams() const { return streams_; }
 
 private:
     struct Line {
@@ -62,6 +64,7 @@ private:
     // A fragment may have all its sound behind its pictures, which live would count as lost then.
     std::deque<Waiting> waiting_;
     bool hasSameStreams_ = true;
+    std::shared_ptr<const MediaInfo> streams_;
     int64_t offset_ = 0, begin_ = 0;
 };
 

@@ -48,6 +48,18 @@ void FoldFully(SwrContext* resampler, int channels, int target) {
     swr_set_matrix(resampler, matrix.data(), channels);
 }
 
+// FFmpeg 5 decodes only the first frame of AMR in a packet, and phones put several there.
+int FirstFrameBytes(AVCodecContext& codec, const AVPacket& packet) {
+    if (codec.codec_id != AV_CODEC_ID_AMR_NB && codec.codec_id != AV_CODEC_ID_AMR_WB) return packet.size;
+    const ParserPtr parser(av_parser_init(codec.codec_id));
+    uint8_t* frame = nullptr;
+    int size = 0;
+    const int used = parser ? av_parser_parse2(parser.get(), &codec, &frame, &size, packet.data, packet.size,
+                                               AV_NOPTS_VALUE, AV_NOPTS_VALUE, 0)
+                            : 0;
+    return used > 0 ? used : packet.size;
+}
+
 }    // namespace
 
 SoundStream::SoundStream(PacketSource& source, int streamIndex, const Z_AUD_PROPS& format)
@@ -75,6 +87,7 @@ void SoundStream::Restart() {
     resampler_.reset();    // with what it held back
     fromFormat_ = AV_SAMPLE_FMT_NONE;
     blocks_.clear();
+    rest_.reset();
     end_ = kNoTime;
     toSkip_ = 0;
     beginsAt_ = counted_ = kNoTime;
@@ -120,6 +133,10 @@ ReadStatus SoundStream::DecodeTo(int64_t end) {
 
 ReadStatus SoundStream::DecodePacket(int64_t until) {
     if (isDrained_) return ReadStatus::End;
+    if (rest_) {
+        Send(std::move(rest_));
+        return ReadStatus::Ok;
+    }
     MediaPacket packet;
     const ReadStatus status = source_.Read(streamIndex_, &packet, until);
     if (status == ReadStatus::End) {
@@ -138,8 +155,20 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
     const bool isCounted = coded.dts == counted_ || coded.dts == counted_ + 1;    // lengths are rounded down
     if (isOther || !isCounted) tooEarly_ = 0;
     counted_ = coded.dts + coded.duration;
-    avcodec_send_packet(codec_.get(), &coded);    // a failure leaves a gap
+    Send(std::move(packet.packet));
     return status;
+}
+
+void SoundStream::Send(PacketPtr packet) {
+    const int first = FirstFrameBytes(*codec_, *packet);
+    if (first < packet->size) rest_.reset(av_packet_clone(packet.get()));
+    if (rest_) {
+        rest_->data += first;
+        rest_->size -= first;
+        rest_->pts = rest_->dts = AV_NOPTS_VALUE;    // it follows
+        packet->size = first;
+    }
+    avcodec_send_packet(codec_.get(), packet.get());    // a failure leaves a gap
 }
 
 int64_t SoundStream::TimeOf(const AVFrame& frame) const {

@@ -48,6 +48,7 @@ private:
     };
 
     ReadStatus DecodePacket(int64_t until);
+    void Send(PacketPtr packet);
     int64_t TimeOf(const AVFrame& frame) const;
     int64_t ToldLength(const AVFrame& frame) const;
     bool IsMiscounted(const AVFrame& frame) const;
@@ -66,6 +67,7 @@ private:
     std::shared_ptr<const MediaInfo> info_;
     const ReaderOptions* options_ = nullptr;
     CodecPtr codec_;
+    PacketPtr rest_;    // frames of the last packet
 
     ResamplerPtr resampler_;
     AVSampleFormat fromFormat_ = AV_SAMPLE_FMT_NONE;

@@ -21,7 +21,7 @@ public:
 
 private:
     struct Reading {
-        ReadStatus status = ReadStatus::End;    // also when memory runs out
+        ReadStatus status = ReadStatus::NoMemory;
         ReadyFrame frame;
     };
     struct Opening {

@@ -5,16 +5,18 @@
 
 #include <atomic>
 #include <cerrno>
+#include <climits>
 #include <cmath>
 #include <thread>
 
 #include "tests/client/AnyCall.h"
+#include "tests/media/Clips.h"
 
 using namespace nolvaret;
 
 namespace {
 
-std::atomic<bool> lacksThreads{false};
+std::atomic<int> threadsLeft{INT_MAX};
 
 // A list on air with one of each kind of item, and whatever else a client gets hold of.
 struct Station {
@@ -58,7 +60,7 @@ ComPtr<IZFFrame> MakeFrame() {
 extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread, const pthread_attr_t* how,
                                                                      void* (*run)(void*), void* argument) noexcept {
     static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-    return lacksThreads ? EAGAIN : create(thread, how, run, argument);
+    return threadsLeft == INT_MAX || --threadsLeft >= 0 ? create(thread, how, run, argument) : EAGAIN;
 }
 
 TEST(Answers, AGetterThatSucceedsHasWrittenItsTexts) {
@@ -102,11 +104,30 @@ TEST(Answers, SayThatThereAreNoMoreThreads) {
          [&] { return station.items[0].As<IZBreaks>()->BreaksAdd(8, nullptr, u"colorbars-hd", nullptr, nullptr); }},
     };
     for (const auto& [name, call] : calls) {
-        lacksThreads = true;
+        threadsLeft = 0;
         const HRESULT result = call();
-        lacksThreads = false;
+        threadsLeft = INT_MAX;
         EXPECT_EQ(result, E_OUTOFMEMORY) << name;
     }
+}
+
+TEST(Answers, AGrabThatLacksThreadsSaysSo) {
+    const std::string film = MakeClip({.frames = 10});
+    ComPtr<IZPlaylist> list;
+    CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list.PutVoid());
+    HRESULT result = E_FAIL;
+    for (int threads = 0; result != S_OK; ++threads) {    // what is missing is another one each time
+        ComPtr<IZItem> item;
+        ComPtr<IZFrame> frame;
+        ASSERT_EQ(list->PlaylistAdd(nullptr, BStr(film), nullptr, nullptr, item.Put()), S_OK);
+        item.As<IZProps>()->PropsSet(u"object::external_process", u"false");
+        threadsLeft = threads;
+        result = item.As<IZFile>()->FileFrameGet(0.2, 0, frame.Put());
+        threadsLeft = INT_MAX;
+        ASSERT_TRUE(result == S_OK || result == E_OUTOFMEMORY) << threads << " threads: " << std::hex << result;
+        EXPECT_EQ(item.As<IZFile>()->FileFrameGet(0.2, 0, frame.Put()), S_OK) << threads;
+    }
+    list.As<IZObject>()->ObjectClose();
 }
 
 TEST(Answers, NothingKeepsItselfAlive) {

@@ -1551,6 +1551,51 @@ TEST(Stream, SoundThatStopsAndGoesOnMakesNoClick) {
     }
 }
 
+// As phones write them: five frames of AMR in each.
+struct PhonePackets final : PacketSource {
+    PhonePackets() {
+        MediaStream stream;
+        stream.codec.reset(avcodec_parameters_alloc());
+        stream.codec->codec_type = AVMEDIA_TYPE_AUDIO;
+        stream.codec->codec_id = AV_CODEC_ID_AMR_NB;
+        stream.codec->sample_rate = 8000;
+        av_channel_layout_default(&stream.codec->ch_layout, 1);
+        stream.timeBase = {1, 8000};
+        stream.firstPacket = 0;
+        info->streams.push_back(std::move(stream));
+    }
+    std::shared_ptr<const MediaInfo> Info() const override { return info; }
+    bool IsInterrupted() const override { return false; }
+    ReadStatus Read(int, MediaPacket* next, int64_t) override {
+        constexpr int kFrames = 5, kBytes = 32, kSamples = 160;
+        next->packet.reset(av_packet_alloc());
+        AVPacket& packet = *next->packet;
+        av_new_packet(&packet, kFrames * kBytes);
+        for (int i = 0; i < packet.size; ++i) packet.data[i] = i % kBytes ? uint8_t(i * 37 + count * 11) : 0x3C;
+        packet.pts = packet.dts = count++ * kFrames * kSamples;
+        packet.duration = kFrames * kSamples;
+        next->time = FromStreamTime(packet.dts, {1, 8000});
+        return ReadStatus::Ok;
+    }
+
+    int count = 0;
+    const std::shared_ptr<MediaInfo> info = std::make_shared<MediaInfo>();
+};
+
+TEST(Stream, AllSoundOfAPhoneIsHeard) {
+    PropertyTree tree;
+    const ReaderOptions options(tree);
+    PhonePackets packets;
+    SoundStream stream(packets, 0, {1, 8000, 16, 0});
+    ASSERT_EQ(stream.Open(options), S_OK);
+    stream.SetOrigin(0);
+    std::vector<int16_t> sound(8000);
+    stream.DecodeTo(std::ssize(sound));
+    stream.Copy(0, std::ssize(sound), reinterpret_cast<uint8_t*>(sound.data()), 2);
+    for (auto at = sound.begin() + 800; at != sound.end(); at += 160)
+        EXPECT_GT(*std::max_element(at, at + 160), 0) << at - sound.begin();
+}
+
 TEST(Stream, DatagramsRunOnWhereTheSenderBeginsAgain) {
     const int port = FreePort();
     DatagramSender sender(Film(), port, 1.0);    // four times as fast as it is shown
@@ -1698,7 +1743,7 @@ std::string Found(const std::string& body) {
 }
 
 // An advert has times of its own. `film` tells which segments follow each other, and "|" where times begin anew.
-// Letters are those of another encoder, which reorders its pictures.
+// Capitals are those of another encoder, which reorders its pictures; other letters have other codecs.
 TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
     const std::string film =
         MakeClip({.name = "joints.ts", .frames = 150, .video = "-c:v libx264 -preset ultrafast -g 25"});
@@ -1712,12 +1757,19 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
                       otherPictures = CutIntoSegments(other, "reordered_v", "0:v"),
                       // ffmpeg moves pictures that are decoded before time 0
         otherSound = CutIntoSegments(other, "reordered_a", "0:a -output_ts_offset 0.08");
+    const std::string codecs = CutIntoSegments(MakeClip({.name = "codecs.ts",
+                                                         .frames = 150,
+                                                         .firstNumber = 2000,
+                                                         .video = "-c:v mpeg2video -g 25",
+                                                         .sound = "-c:a ac3"}),
+                                               "codecs");
     const struct {
         const char* film;
         bool hasOwnSound;    // in a playlist of its own
         double position;     // none: it is live, and begins anew once it plays
-    } cases[] = {{"0|4 5", false, 1.4},  {"0 1|0 1|0 1", false, 3.4},      {"0 1|0 1|0 1", true, 4.4},
-                 {"2 3|1 2", true, 2.4}, {"A B|0 1 2 3 4 5|C", true, 4.4}, {"0 1 2|0 1|3", false, -1}};
+    } cases[] = {{"0|4 5", false, 1.4},     {"0 1|0 1|0 1", false, 3.4},      {"0 1|0 1|0 1", true, 4.4},
+                 {"2 3|1 2", true, 2.4},    {"A B|0 1 2 3 4 5|C", true, 4.4}, {"0 1 2|0 1|3", false, -1},
+                 {"0 1|a b|2", false, 3.4}, {"a 0 1 b", false, 3.4}};
     for (const auto& test : cases) {
         SCOPED_TRACE(std::string(test.film) + (test.hasOwnSound ? " and sound" : ""));
         std::vector<int> numbers;
@@ -1727,7 +1779,9 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
             if (*at == '|') list += "#EXT-X-DISCONTINUITY\n";
             if (!std::isalnum(*at)) continue;
             list += "#EXTINF:1,\n" + std::string(1, *at) + ".ts\n";
-            const int first = *at < 'A' ? (*at - '0') * 25 : 1000 + (*at - 'A') * 25;
+            const int first = *at < 'A'   ? (*at - '0') * 25
+                              : *at < 'a' ? 1000 + (*at - 'A') * 25
+                                          : 2000 + (*at - 'a') * 25;
             for (int i = 0; i < 25; ++i) numbers.push_back(first + i);
         }
         int asked = 0;
@@ -1738,6 +1792,7 @@ TEST(Stream, SegmentsRunOnWhereTheirTimesBeginAnew) {
             const size_t name = std::min(request.size(), request.find(".ts")) - 1;
             const bool isOwn = request.starts_with("GET /v/") || request.starts_with("GET /a/");
             const bool hasPictures = request.starts_with("GET /v/");
+            if (std::islower(request[name])) return Found(ReadWholeFile(codecs + char(request[name] - 'a' + '0')));
             if (std::isupper(request[name]))
                 return Found(
                     ReadWholeFile((hasPictures ? otherPictures : otherSound) + char(request[name] - 'A' + '0')));

@@ -35,14 +35,14 @@ TEST(Programme, SaysWhatPlaysNext) {
 
     std::vector<std::string> played;
     for (std::optional<WaitingTarget> next = programme.Next(); next; next = programme.Next()) {
-        EXPECT_EQ(programme.NextName(), next->path);
-        EXPECT_EQ(programme.FilmName(), "/film");
+        EXPECT_EQ(programme.Name(FilmTarget::Next), next->path);
+        EXPECT_EQ(programme.Name(FilmTarget::Own), "/film");
         EXPECT_EQ(programme.IsInterrupted(), next->file != later.file);
         programme.Take(*next);
         played.push_back(programme.Present().path);
     }
     EXPECT_THAT(played, ElementsAre("/news", "/film", "/later"));
-    EXPECT_EQ(programme.FilmName(), "/later");
+    EXPECT_EQ(programme.Name(FilmTarget::Own), "/later");
 }
 
 // It comes back into the row as soon as it plays.

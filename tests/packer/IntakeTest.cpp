@@ -74,7 +74,7 @@ struct DirectCourier final : FrameCourier {
     HRESULT PutFrame(FrameOutlet& outlet, IUnknown* self, IZFFrame_I* frame) override {
         return outlet.PutFrame(nullptr, self, frame);
     }
-    HRESULT PutEnd(FrameOutlet& outlet, IUnknown* self) override { return outlet.PutEOS(self, self, 0, false); }
+    HRESULT PutEnd(FrameOutlet& outlet, IUnknown* self) override { return outlet.PutEOS(self, self, 0); }
     void OnFlush(bool) override {}
 };
 

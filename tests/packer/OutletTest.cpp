@@ -85,6 +85,29 @@ TEST_F(OutletTest, AnswersAtOnceWhatNeedsNoWaiting) {
     EXPECT_EQ(state, eZS_Stopped);
 }
 
+// As that of a list inside another one, which plays something else.
+TEST_F(OutletTest, NobodyWaitsUntilAnOwnEndIsTaken) {
+    auto isOver = std::make_shared<std::atomic<bool>>();
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"taken", [&] { receiver->endAnswer = S_OK; }},
+        {"begun again", [&] { *isOver = false; }},
+        {"sent elsewhere", [&] { player->ReceiverPutFlush_I(nullptr, nullptr, 0); }},
+        {"left", [&] { player->PackerReceiverSet_I(nullptr, 1); }},
+        {"closed", [&] { player->PackerClose_I(); }},
+    };
+    for (const auto& [name, ends] : ways) {
+        SCOPED_TRACE(name);
+        receiver->endAnswer = PACKER_E_NOT_NOW;
+        *isOver = true;
+        player->PackerOpen_I(receiver.Get());
+        journal.Take();
+        player->PackerOfferEOS_I([isOver] { return isOver->load(); });
+        journal.WaitFor(3);
+        ends();
+        while (isOver.use_count() > 1) std::this_thread::yield();    // until it isn't offered any more
+    }
+}
+
 // A delivery that waits for a receiver ends in each of these ways, and in no other.
 TEST_F(OutletTest, WaitingDeliveryEnds) {
     auto source = Frame(), next = Frame();

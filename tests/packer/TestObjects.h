@@ -1,5 +1,6 @@
 // Players for tests: one that only receives, and one with a packer of its own.
 #pragma once
+#include <atomic>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -56,7 +57,7 @@ public:
     }
     HRESULT ReceiverPutEOS_I(const char16_t*, IUnknown*, uint32_t flags) override {
         journal_.Add(name_ + "eos " + std::to_string(flags));
-        return S_OK;
+        return endAnswer;
     }
     HRESULT ReceiverPutFlush_I(const char16_t*, IUnknown*, uint32_t flags) override {
         if (onFlush) onFlush();
@@ -66,6 +67,7 @@ public:
 
     std::function<HRESULT(IUnknown* sender, IZFFrame_I* frame)> onFrame;    // anything but S_OK goes back unwritten
     std::function<void()> onFlush;
+    std::atomic<HRESULT> endAnswer{S_OK};
 
 private:
     Journal journal_;

@@ -870,7 +870,7 @@ TEST(HungDisk, ABackgroundThatIsSilentLeavesItsPlaceToBarsAtTheNextStop) {
     list.record.WaitForFrames(list.record.Frames().size() + 5);
     hangs = true;
     EXPECT_EQ(list.file->FilePlayStop(0), S_OK);
-    WaitUntil([&] { return CCoZItem::Of(background.Get())->Film().supply == FilmSupply::Lost; });
+    WaitUntil([&] { return CCoZItem::Of(background.Get())->Supply() == FilmSupply::Lost; });
     EXPECT_GE(list.record.Frames().back().number, 100);
     EXPECT_EQ(list.Start(), S_OK);
     list.record.WaitForFrames(list.record.Frames().size() + 5);
@@ -1045,6 +1045,37 @@ TEST(HungDisk, UnderAFilmThatAClientSendsTheListToHoldsUpNoOther) {
         EXPECT_EQ(sent.get(), S_OK);
         list.record.WaitForEvent("EOL");
         EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-24 100-1[1-8][0-9]( 200)+"));
+    }
+}
+
+// The pause or stop behind what has ended meanwhile isn't meant for it.
+TEST(HungDisk, UnderAFilmThatAClientSendsTheListToLetsNoHaltOnTheWayHoldThatUp) {
+    const HealthyDisk healthy;
+    const std::string picture =
+        MakeClip({.name = "hung.png", .frames = 1, .firstNumber = 200, .video = "-c:v png", .soundSeconds = 0});
+    for (const std::string halt : {"pause", "stop"}) {
+        SCOPED_TRACE(halt);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Set("object::file.check_at_add", "false");
+        const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 24));
+        film.As<IZProps>()->PropsSet(BStr(halt + "_out"), u"9");
+        list.Add(LongFilm(), Pictures(100, 124));
+        list.Add(picture, "duration=0.2 open_file.max_wait=8000");
+        std::future<HRESULT> sent;
+        list.listener->onFrame = [&](const Record::Entry& frame) {
+            if (frame.number != 5 || sent.valid()) return;
+            hangs = true;
+            sent = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(2, 0, 0); });
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForEvent(halt + " 9.000");
+        hangs = false;
+        hangs.notify_all();
+        EXPECT_EQ(sent.get(), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-24 .*200( 200)+"));
+        EXPECT_THAT(list.record.Events(), testing::Not(testing::Contains("start " + halt + "-done")));
     }
 }
 
