@@ -260,9 +260,12 @@ private:
         return item;
     }
 
-    static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t*, IUnknown*) {
+    static HRESULT OnEvent(int64_t station, const char16_t* path, const char16_t* event, const char16_t* param,
+                           IUnknown*) {
         const std::string name = ToUtf8(event);
-        if (name == "switch") reinterpret_cast<Station*>(station)->Show("");    // the same film may follow itself
+        const bool repeats = name == "start" && ToUtf8(param) == "loop";
+        if (name == "switch" || repeats)
+            reinterpret_cast<Station*>(station)->Show("");    // the same film may come again
         if (name == "openfailed") std::fprintf(stderr, "%s can't be played\n", ToUtf8(path).c_str());
         return S_OK;
     }

@@ -191,6 +191,7 @@ HRESULT CCoZFile::OnEndOfFile(const char16_t* channel, IUnknown* source, int32_t
         if (!programme_.IsInterrupted()) TellFilmBegins(true);
     }
     FireFileEvent("start", "loop");
+    if (const auto player = FilmPlayer()) player->FilmLoops_I(Identity());
     return S_OK;
 }
 

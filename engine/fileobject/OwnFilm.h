@@ -99,6 +99,7 @@ struct IZFilmPlayer_I : IUnknown {    // what receives the frames
     virtual HRESULT FilmRepeats_I(IUnknown* source) = 0;
     // S_OK: when the film is left, something else can play.
     virtual HRESULT FilmCanBeLeft_I(IUnknown* source) = 0;
+    virtual void FilmLoops_I(IUnknown* source) = 0;    // it has begun again behind its end
     // The film that was queued is now the object's own, with another range.
     virtual HRESULT FilmChanged_I(IUnknown* source) = 0;
     virtual bool FilmIsSeen_I() = 0;    // what the player receives now goes on air, and isn't dropped

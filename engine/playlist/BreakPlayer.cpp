@@ -57,8 +57,10 @@ Item BreakPlayer::WithOwner(IUnknown* source, const std::function<void(const Ite
     auto isStale = [&] { return list_.locks.HoldsFrames() || IsDeliveryRecalled() || list_.HasLeft(source); };
     ListHold hold(list_.locks, LockMode::Read, "UpdateBreakState", isStale);
     const Item owner = list_.items.Current();
-    if (!hold || isStale() || owner->GetActiveItem() || owner->IsInterrupted()) return nullptr;
-    owner->FollowShift();
+    if (!hold || isStale() || owner->GetActiveItem()) return nullptr;
+    const FilmState film = owner->Film();
+    if (film.isInterrupted) return nullptr;
+    owner->FollowShift(film.shift);
     act(owner);
     return owner;
 }
@@ -85,7 +87,7 @@ std::optional<BreakList::Entry> BreakPlayer::FindDue(const Item& owner) const {
 }
 
 bool BreakPlayer::IsDueBefore(const Item& owner, const Z_TIME& next) const {
-    owner->FollowShift();
+    owner->FollowShift(owner->Film().shift);
     const bool runs = list_.owner.ListState() == eZS_Running;    // a step in a pause shows the item's next picture
     return owner->Breaks().IsDueBefore(next, IsForward()) || (runs && FindAwaited(owner));
 }

@@ -13,8 +13,8 @@ namespace nolvaret {
 class PlaylistParts;
 
 // While a break plays its item stays current, and waits off air with its next frame: so going into a break and back
-// needs no seek, unless a transition has taken pictures from it (CCoZItem::GoBack). BreakList.h knows which breaks are
-// due.
+// needs no seek, unless a transition has taken pictures from it (ItemPosition::GoBack). BreakList.h knows which breaks
+// are due.
 //
 // Inside a step, unless said otherwise.
 class BreakPlayer {

@@ -50,7 +50,7 @@ struct alignas(64) EntryTimes {
     std::atomic<int32_t> index{-1};          // in no list
     std::atomic<int32_t> goalMs{0};          // the time of a command `skip` or `seek_list`
     std::atomic<int64_t> playDuration{0};    // this and the next two are copies from the item's PlayRange
-    std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see CCoZItem::TimeOnAir
+    std::atomic<int64_t> timeOnAir{0};       // the same by the clock: see ItemPosition::TimeOnAir
     std::atomic<int64_t> startsAt{kNoTime}, endsAt{kNoTime};    // a nested list: see ItemList
     std::atomic<int64_t> waits{0};             // how long nested lists wait for their items since the last start time
     std::atomic<History::Moment> turnAt{0};    // of a command: see NextItem::HasHadTurn

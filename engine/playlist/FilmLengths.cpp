@@ -127,7 +127,7 @@ void FilmLengths::TakeNewDuration(const Item& item) {
     if (items.IndexOf(item) < 0)    // a break
         for (const Item& owner : {items.Current(), items.Next()})
             if (items.IndexOf(owner) >= 0) items.ListChanged(owner, false);
-    list_.owner.NotifyContainer_I();
+    list_.outer.TellChange();
     list_.locks.WhenFree([item] { item->ShareLength(); });    // with other lists, and where it is a break
 }
 
@@ -140,7 +140,7 @@ void FilmLengths::CountAsMissing(const Item& item, bool isMissing) {
     const bool isEntry = items.IndexOf(item) >= 0;    // else a break
     for (const Item& entry : isEntry ? std::vector{item} : std::vector{items.Current(), items.Next()})
         if (items.IndexOf(entry) >= 0) items.ListChanged(entry, false);
-    if (hasChanged) list_.owner.NotifyContainer_I();
+    if (hasChanged) list_.outer.TellChange();
 }
 
 void FilmLengths::FollowGrowth() {

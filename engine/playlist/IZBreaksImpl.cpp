@@ -14,6 +14,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/Rings.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {
@@ -74,7 +75,7 @@ HRESULT IZBreaksImpl::BreaksAdd(double time, IUnknown* object, const char16_t* p
         const bool opensFeeds = ChecksAtAdd(Owner());    // which may take long
         const bool isFeed = ToUtf8(path).find("://") != std::string::npos;
         const Opening opening = isFeed && !opensFeeds ? Opening::Closed : Opening::Open;
-        const Addition addition(order, opening, Owner().Identity());
+        const Addition addition(ObjectToShare(order, opening), Owner().Identity());
         if (addition.ClosesRing()) return E_INVALIDARG;
         Item made;
         if (HRESULT hr = CreateItemObject(order, opening, Owner().Identity(), &made); FAILED(hr)) return hr;

@@ -8,7 +8,8 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-HRESULT ItemCalls::SendTo(IUnknown* item, double position) {
+HRESULT ItemCalls::SendTo(IUnknown* item, double position, double preroll) {
+    const StandBy::Move move(list_.standBy);
     const History::Moment begin = History::Now();
     const double time = position == 0 ? list_.position.FirstPicture() : position;
     if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
@@ -16,11 +17,20 @@ HRESULT ItemCalls::SendTo(IUnknown* item, double position) {
     const HRESULT hr = list_.play.SendSince(begin, [&] { return list_.position.PlaylistPosSet_I(item, time); });
     if (FAILED(hr)) return hr;
     place.Keep();
+    list_.outer.Move(
+        [this, preroll](IZContainer_I& outer) { outer.ItemPosSet_I(list_.owner.Identity(), -1, preroll); });
+    return S_OK;
+}
+
+HRESULT ItemCalls::Play(IUnknown* item, bool byClock) {
+    const StandBy::Move move(list_.standBy);
+    if (HRESULT hr = PlayHere(item, byClock); hr != S_OK) return FAILED(hr) ? hr : S_OK;
+    list_.outer.Move([this, byClock](IZContainer_I& outer) { outer.ItemPlay_I(list_.owner.Identity(), byClock); });
     return S_OK;
 }
 
 // S_FALSE: the clock passes it over.
-HRESULT ItemCalls::Play(IUnknown* item, bool byClock) {
+HRESULT ItemCalls::PlayHere(IUnknown* item, bool byClock) {
     const bool isItem = static_cast<bool>(QueryFor<IZItem>(item));    // else a nested list, which has its position
     const double time = isItem ? 0 : -1;
     if (HRESULT hr = list_.position.OpenTarget(item, -1, time, ListPosition::Reason::Start); FAILED(hr)) return hr;
@@ -86,7 +96,7 @@ HRESULT ItemCalls::FollowChange(IUnknown* item) {
         list_.owner.Output().PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
     list_.play.EndVainWait();
     list_.breaks.Prepare();
-    list_.owner.NotifyContainer_I();
+    list_.outer.TellChange();
     return S_OK;
 }
 
@@ -99,7 +109,7 @@ HRESULT ItemCalls::FollowSkip(IUnknown* item) {
     const Item current = WithoutCommand(list_.items.Current());
     if (current && current->IsSkipped() && list_.IsPlaying() && NestedList::IsStill(list_)) {
         list_.position.PlaylistPosSet_I(current->Identity(), 0);    // it isn't on air, as the lists around it
-        list_.owner.NotifyContainer_I();                            // only now no start time counts from it any more
+        list_.outer.TellChange();                                   // only now no start time counts from it any more
     }
     if (list_.items.Current()) list_.next.SettleNext(nullptr);
     return S_OK;

@@ -11,7 +11,8 @@ class ItemCalls {
 public:
     explicit ItemCalls(PlaylistParts& list) : list_(list) {}
 
-    HRESULT SendTo(IUnknown* item, double position);    // the list goes there
+    // The list goes there, and those around it come along.
+    HRESULT SendTo(IUnknown* item, double position, double preroll);
     HRESULT Play(IUnknown* item, bool byClock);
     // News for the item on air, while the list goes on from it: they come with the film that follows. S_FALSE: the item
     // takes them itself.
@@ -21,6 +22,8 @@ public:
     HRESULT FollowSkip(IUnknown* item);      // it is to be skipped, or isn't any more
 
 private:
+    HRESULT PlayHere(IUnknown* item, bool byClock);
+
     PlaylistParts& list_;
 };
 

@@ -22,6 +22,11 @@ bool IsParameter(std::string_view name) {
                                 [name](std::string_view other) { return EqualNoCase(other, name); });
 }
 
+// A reference to a target above the command would be a cycle.
+ComPtr<IUnknown> ToKeep(IUnknown* target, bool isAbove) {
+    return isAbove ? ComPtr<IUnknown>(QueryFor<IZLink_I>(target)) : ComPtr<IUnknown>(target);
+}
+
 }    // namespace
 
 ItemCommand::Values ItemCommand::Get() const {
@@ -29,9 +34,11 @@ ItemCommand::Values ItemCommand::Get() const {
     std::optional<std::string> text;
     {
         Hold hold(lock_);
-        values = {name_, {}, target_, targetName_};
+        values = {name_, {}, target_, isAbove_, targetName_};
         text = text_;
     }
+    if (const auto link = values.isAbove ? values.target.As<IZLink_I>() : nullptr)
+        values.target = ComPtr<IUnknown>::Attach(link->LinkedObject_I());
     values.param = text ? *text : TrimText(SaveToStream(props_.FindPropsNode(), {.exclude = kOfTheList}));
     return values;
 }
@@ -46,14 +53,15 @@ std::optional<std::string> ItemCommand::ParamText() const {
     return text_;
 }
 
-void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* target) {
+void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* target, bool isAbove) {
     const bool isList = XMLParse::IsAttributeList(param);
-    ComPtr<IUnknown> next(target);    // the old one goes with the lock free
+    ComPtr<IUnknown> next = ToKeep(target, isAbove);    // the old one goes with the lock free
     {
         Hold hold(lock_);
         name_ = TrimText(name);
         text_ = isList ? std::nullopt : std::optional<std::string>(param);
         std::swap(target_, next);
+        isAbove_ = isAbove;
         targetName_.reset();
     }
     XMLNodePtr props = props_.GetPropsNode();
@@ -61,10 +69,11 @@ void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* t
     if (isList) XMLParse::ParseAttributes(props, param);
 }
 
-void ItemCommand::SetTarget(IUnknown* target) {
-    ComPtr<IUnknown> next(target);
+void ItemCommand::SetTarget(IUnknown* target, bool isAbove) {
+    ComPtr<IUnknown> next = ToKeep(target, isAbove);
     Hold hold(lock_);
     std::swap(target_, next);
+    isAbove_ = isAbove;
 }
 
 bool ItemCommand::HasParameters() const {

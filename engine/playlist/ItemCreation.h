@@ -31,40 +31,8 @@ enum class Opening {
 // The usage record of an add.
 void ReportAdded(std::string_view action, const ItemOrder& order);
 
-// Whether the object is `part`, or holds it at any depth: as an item, a break or a background, or inside one of those.
-// With `followed` also what it plays by the name of another list; the names gather there.
-using ListNames = std::set<std::string>;
-bool HoldsObject(IUnknown* object, IUnknown* part, ListNames* followed = nullptr);
-// The same seen from inside: whether the container is that object, or leads up to it. So does an item that has left it.
-bool IsInside(IUnknown* container, IUnknown* object);
-// Whether an item's object, or the container of that item, would play itself by name.
-bool ClosesRing(IUnknown* object, IUnknown* container);
-// With that target.
-bool WouldCloseRing(IUnknown* object, const char16_t* target, const char16_t* params, IUnknown* container);
-// Whether a target is that list by its own name. Two lists may be each other's background.
-bool IsNameOf(IUnknown* list, const char16_t* target, const char16_t* params);
-
-// What a client puts into a list, or into an item as its break. The caller has it from the first look until the entry
-// is there, and later additions on other threads count it meanwhile: so two lists can't come to hold each other.
-class Addition {
-public:
-    Addition(const ItemOrder& order, Opening opening, IUnknown* container);
-    ~Addition();
-    Addition(const Addition&) = delete;
-    Addition& operator=(const Addition&) = delete;
-
-    bool ClosesRing() const;    // the container would come to hold itself
-
-private:
-    struct Edge {
-        ComPtr<IUnknown> object, container;
-    };
-    struct Table;
-    static Table& All();
-    std::vector<Edge> Earlier() const;
-
-    const Edge edge_;    // without an object where the item gets one of its own
-};
+// The object itself that the client gives; empty when the item plays a copy, or one of its own.
+ComPtr<IZObject> ObjectToShare(const ItemOrder& order, Opening opening);
 
 // `container`: the list, or the item of a break, unless the item stands for itself. A failure leaves nothing behind.
 HRESULT CreateItemObject(const ItemOrder& order, Opening opening, IUnknown* container, ComPtr<CCoZItem>* item);

@@ -171,4 +171,34 @@ HRESULT ItemPlaylist::Changed(HRESULT result) {
     return result;
 }
 
+HRESULT ItemAsObject::ObjectNameSet(const char16_t* name) {
+    return AskInner(InnerObject(), &IZObject::ObjectNameSet, name);
+}
+
+HRESULT ItemAsObject::ObjectNameGet(BSTR* name) { return AskInner(InnerObject(), &IZObject::ObjectNameGet, name); }
+
+HRESULT ItemAsObject::ObjectStateGet(eZState* state) {
+    return AskInner(InnerObject(), &IZObject::ObjectStateGet, state);
+}
+
+HRESULT ItemAsObject::ObjectCallbackSet(IZCallback* callback, int64_t userData) {
+    return AskInner(InnerObject(), &IZObject::ObjectCallbackSet, callback, userData);
+}
+
+HRESULT ItemAsObject::ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) {
+    return AskInner(InnerObject(), &IZObject::ObjectCallbackSetFunc, onEvent, onFrame, userData);
+}
+
+HRESULT ItemAsObject::ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) {
+    return AskInner(InnerObject(), &IZObject::ObjectVirtualSourceCreate, create, name, params);
+}
+
+HRESULT ItemAsObject::ObjectFrameGet(IZFrame** frame, const char16_t* params) {
+    return AskInner(InnerObject(), &IZObject::ObjectFrameGet, frame, params);
+}
+
+HRESULT ItemAsObject::ObjectGetInternal(const char16_t* classId, IUnknown** object) {
+    return AskInner(InnerObject(), &IZObject::ObjectGetInternal, classId, object);
+}
+
 }    // namespace nolvaret

@@ -34,6 +34,21 @@ protected:
     virtual ComPtr<IUnknown> InnerObject() = 0;
 };
 
+class ItemAsObject : public IZObject {
+public:
+    HRESULT ObjectNameSet(const char16_t* name) override;
+    HRESULT ObjectNameGet(BSTR* name) override;
+    HRESULT ObjectStateGet(eZState* state) override;
+    HRESULT ObjectCallbackSet(IZCallback* callback, int64_t userData) override;
+    HRESULT ObjectCallbackSetFunc(PFOnEvent onEvent, PFOnFrame onFrame, int64_t userData) override;
+    HRESULT ObjectVirtualSourceCreate(int32_t create, const char16_t* name, const char16_t* params) override;
+    HRESULT ObjectFrameGet(IZFrame** frame, const char16_t* params) override;
+    HRESULT ObjectGetInternal(const char16_t* classId, IUnknown** object) override;
+
+protected:
+    virtual ComPtr<IUnknown> InnerObject() = 0;
+};
+
 class ItemAudio : public IZAudio {
 public:
     HRESULT AudioSplitStringGet(BSTR* split, int32_t* channels) override;
@@ -115,6 +130,17 @@ protected:
 
 private:
     HRESULT Changed(HRESULT result);
+};
+
+class ItemForwards : public ItemAsObject,
+                     public ItemFormat,
+                     public ItemAudio,
+                     public ItemDevice,
+                     public ItemConnectionPoints,
+                     public ItemPlugins,
+                     public ItemPlaylist {
+protected:
+    ComPtr<IUnknown> InnerObject() override = 0;
 };
 
 }    // namespace nolvaret

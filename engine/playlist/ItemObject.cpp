@@ -73,7 +73,7 @@ void ItemObject::GiveUp(const ComPtr<IUnknown>& nested) const {
     const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(nested.Get());
     for (const ComPtr<IUnknown>& holder : record ? record->Holders() : std::vector<ComPtr<IUnknown>>()) {
         const ComPtr<CCoZItem> heir = CCoZItem::Of(holder.Get());
-        ItemObject& theirs = heir->inner_;
+        ItemObject& theirs = heir->object_;
         const ComPtr<IZContainer_I> container = theirs.container_.Get();
         std::atomic<bool>& isBound = theirs.Get() == nested ? theirs.inner_.isBound : theirs.original_.isBound;
         if (&theirs == this || !container || isBound.exchange(true)) continue;
@@ -93,7 +93,7 @@ bool ItemObject::IsInOtherList() const {
 
 ComPtr<CCoZItem> ItemObject::FindHeir() const {
     const std::vector<ComPtr<IUnknown>> items = Record()->Items();
-    if (items.size() < 2 || Outlook::IsRemote(&item_)) return nullptr;
+    if (items.size() < 2 || Outlook::IsRemote(CCoZItem::Of(item_.Identity()))) return nullptr;
     const ComPtr<IUnknown> own = item_.FindList();
     for (const ComPtr<IUnknown>& other : items) {
         ComPtr<CCoZItem> item = CCoZItem::Of(other.Get());

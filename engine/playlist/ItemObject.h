@@ -11,14 +11,16 @@
 namespace nolvaret {
 
 class CCoZItem;
+class ItemFilm;
 
 // A member of the item. Several items may play one object, also in other lists. If that is a list, it plays into one
 // container at a time: that of the item to which it is bound. Any thread may call.
 class ItemObject {
 public:
-    ItemObject(CCoZItem& item, const ContainerLink& container) : item_(item), container_(container) {}
+    ItemObject(ItemFilm& item, const ContainerLink& container) : item_(item), container_(container) {}
 
-    ComPtr<IUnknown> Get() const { return inner_.object.Get(); }    // empty for a command
+    ComPtr<IUnknown> Get() const { return inner_.object.Get(); }            // empty for a command
+    ComPtr<IUnknown> Original() const { return original_.object.Get(); }    // while a copy plays in its place
     std::shared_ptr<ObjectRecord> Record() const;
     void Begin(const ComPtr<IUnknown>& object);
     ComPtr<IUnknown> Replace(const ComPtr<IUnknown>& object);    // hands out the old one as it is
@@ -46,7 +48,7 @@ private:
     void GiveUp(const ComPtr<IUnknown>& nested) const;
     void LeaveOriginal();
 
-    CCoZItem& item_;
+    ItemFilm& item_;
     const ContainerLink& container_;
     Bound inner_, original_;
     mutable Lock recordLock_;

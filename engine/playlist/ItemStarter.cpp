@@ -11,6 +11,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/Rings.h"
 #include "proptree/TypedAccess.h"
 
 namespace nolvaret {

@@ -18,8 +18,8 @@
 #include "platform/system/File.h"
 #include "platform/system/WorkPool.h"
 #include "playlist/CCoZItem.h"
-#include "playlist/CCoZPlaylist.h"
-#include "playlist/ListDocument.h"
+#include "playlist/NestedList.h"
+#include "playlist/PlaylistParts.h"
 #include "proptree/Merge.h"
 #include "proptree/OptionAccess.h"
 #include "proptree/XmlReader.h"
@@ -244,11 +244,11 @@ void TakeItemsOfFile(const XMLNodePtr& list, const XMLNodePtr& params, std::set<
     for (const XMLNodePtr& node : {params, list}) SetNodeAttribute(node, "path", found.path);    // media lie beside it
 }
 
-HRESULT LoadList(CCoZPlaylist& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading& document) {
+HRESULT LoadList(ListDocument& list, const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading& document) {
     const XMLNodePtr own = XMLParse::CreateNode("param");    // the list notes in them where it lies
     if (params) MergeNodes(params, own, false, eZUT_Update);
     auto load = [&](const ItemLoading& whole) {
-        return ComCall([&] { return list.LoadContent(element, GetNodeAttribute(own, "path", ""), own, whole); });
+        return ComCall([&] { return list.Load(element, GetNodeAttribute(own, "path", ""), own, whole); });
     };
     if (!NamesItsItems(element)) return load(document);
     std::set<std::string> texts = document.whole->texts;
@@ -301,13 +301,13 @@ void CCoZItem::SaveTarget(const XMLNodePtr& element) const {
 }
 
 HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, HRESULT* copied, XMLNodePtr* element) {
-    const ComPtr<IUnknown> inner = inner_.Get();
+    const ComPtr<IUnknown> inner = InnerObject();
     const bool isList = IsPlaylistItem();
     XMLNodePtr made = XMLParse::CreateNode("item");
-    if (const auto list = inner.As<IZContainerItem_I>()) {    // has items of its own to save the same way, however deep
+    if (const NestedList list(inner.As<IZContainerItem_I>());
+        list) {    // has items of its own to save the same way, however deep
         const XMLNodePtr listParams = params ? params : XMLParse::CreateNode("param");
-        const HRESULT saved = static_cast<CCoZPlaylist*>(list.Get())
-                                  ->SaveContent(made, GetNodeAttribute(listParams, "path", ""), listParams);
+        const HRESULT saved = list->document.Save(made, GetNodeAttribute(listParams, "path", ""), listParams);
         if (FAILED(saved) && !made->HasAttributes() && made->GetChildCount() == 0) return saved;
         KeepFirstFailure(copied, saved);
     } else {
@@ -335,7 +335,7 @@ HRESULT CCoZItem::SaveInner(const XMLNodePtr& parent, const XMLNodePtr& params, 
         SetNodeAttribute(made, "ref_id", Record()->Number());
         const XMLNodePtr props = XMLParse::GetNode(made, kOwnProps, true);
         CopyInto(Tree().GetPropsNode(), props);
-        if (const double rate = rateFactor_; rate != 1) SetNodeAttribute(props, kOwnRate, rate);
+        if (const double rate = Rate(); rate != 1) SetNodeAttribute(props, kOwnRate, rate);
     }
     KeepFirstFailure(copied, SavePath(made, params, exports ? inner : nullptr));
     const std::string document = BaseOfPaths(params);
@@ -373,10 +373,10 @@ HRESULT CCoZItem::LoadCommand(const XMLNodePtr& element, const XMLNodePtr& param
 HRESULT CCoZItem::LoadInner(const XMLNodePtr& element, const XMLNodePtr& params, const ItemLoading& document,
                             bool keepInner) {
     HRESULT hr = S_OK;
-    if (const auto list = inner_.Get().As<IZContainerItem_I>(); list && !keepInner)
-        hr = LoadList(*static_cast<CCoZPlaylist*>(list.Get()), element, params, document);
+    if (const NestedList list(InnerObject().As<IZContainerItem_I>()); list && !keepInner)
+        hr = LoadList(list->document, element, params, document);
     else if (!keepInner)
-        hr = AskInner(inner_.Get(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
+        hr = AskInner(InnerObject(), &IZPersist::PersistLoad, nullptr, BStr(SaveToString(element)),
                       BStr(params ? XMLParse::SaveToStream(params) : std::string()));
     if (hr == E_NOINTERFACE || hr == E_OUTOFMEMORY) return hr;
     if (const XMLNodePtr props = XMLParse::GetNode(element, kOwnProps)) {
@@ -413,7 +413,7 @@ HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, 
     ItemLoading loading(document);
     const HRESULT hr = LoadFromXml(document, params, loading);
     if (FAILED(hr)) return hr;
-    if (const ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), rateFactor_);
+    if (const ComPtr<IZContainer_I> list = container_.Get()) list->ItemRateChanged_I(Identity(), Rate());
     RangeChanged();
     return hr;
 }

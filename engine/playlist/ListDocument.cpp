@@ -11,11 +11,16 @@
 #include <set>
 #include <vector>
 
+#include "fileobject/PlayerSetup.h"
+#include "fileobject/SavedPaths.h"
+#include "formats/FormatNodes.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/Paths.h"
 #include "foundation/TextDecoding.h"
 #include "foundation/TextTools.h"
 #include "foundation/ValueText.h"
+#include "framework/SavedState.h"
+#include "output/OutputOptions.h"
 #include "packer/TargetOptions.h"
 #include "platform/system/CallToTheEnd.h"
 #include "platform/system/File.h"
@@ -23,6 +28,8 @@
 #include "playlist/ListContent.h"
 #include "playlist/ObjectLimit.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/PlayoutDocument.h"
+#include "proptree/Merge.h"
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
@@ -73,6 +80,10 @@ std::chrono::milliseconds LimitOfOpening(const ItemOrder& order) {
     CreateInnerObject("file", &film);
     return LimitOf(film.Get(), option);
 }
+
+// Of a nested list, beside those below "object::".
+constexpr std::string_view kSavedOptions[] = {list_options::kDynamic.path, list_options::kOnNext.path,
+                                              list_options::kSetPosTransition.path};
 
 using Numbers = std::map<int32_t, int32_t>;
 
@@ -131,6 +142,107 @@ HRESULT ReadPlaylistText(const ItemOrder& order, Opening opening, PlaylistText* 
     return S_OK;
 }
 
+std::string ListDocument::Path() const {
+    Hold hold(lock_);
+    return path_;
+}
+
+void ListDocument::SetPath(const std::string& path) {
+    Hold hold(lock_);
+    path_ = path;
+}
+
+std::string ListDocument::Name() const {
+    const std::string path = Path();
+    if (!path.empty()) return path;
+    const std::string name = ReadOption(list_.owner.Tree(), list_options::kDefaultName, "object");
+    return FindFileExtension(name).empty() ? name + ".xml" : name;
+}
+
+HRESULT ListDocument::Save(const XMLNodePtr& document, const std::string& basePath, const XMLNodePtr& params) {
+    std::string path = Path();
+    if (GetNodeAttribute(params, "relative_path", false)) path = MakeRelativePathText(basePath, path);
+    SaveFileNode(document, list_.owner.Tree(), path);
+    SaveFormats(document, list_.owner.Output().Formats());
+    list_.owner.Output().SaveAudioSettings(document);
+    // What a client sets on an item is the item's, also if that is a list. Only a list by itself repeats as such.
+    const bool isItem = list_.owner.Output().GetInternalReceiver() != 0;
+    if (isItem || GetNodeAttribute(params, kAsItem, false)) {
+        SetNodeAttribute(document, list_options::kLoop.path,
+                         isItem && ReadOption(list_.owner.Tree(), list_options::kLoop));
+        for (const auto& edge : {list_options::kIn, list_options::kOut})
+            SetNodeAttribute(document, edge.path, ReadOption(list_.owner.Tree(), edge));
+        for (std::string_view name : kSavedOptions) SetNodeAttribute(document, name, list_.owner.Tree().Get(name, ""));
+        SaveOptions(document, list_.owner.Tree());
+    }
+    HRESULT copied = S_OK;
+    if (const HRESULT hr = SavePlaylistItems(document, params, &copied); FAILED(hr)) {
+        document->XMLNodeClearAttributes();
+        return hr;
+    }
+    return copied;
+}
+
+// The list takes the document's name, under which its old items are then removed, and its settings in the same step.
+HRESULT ListDocument::BeginLoad(const XMLNodePtr& document, const std::string& basePath, bool isItem,
+                                ListContent* replacing) {
+    if (replacing) list_.editor.RemoveDistant();
+    ApiHold api(list_.locks, "PersistLoad");
+    if (!api) return Z_E_LOCK_GIVEN_UP;
+    const std::string saved = MakeAbsolutePathText(basePath, GetNodeAttribute(document, "path", ""));
+    if (const std::string& path = saved.empty() ? basePath : saved; !path.empty()) SetPath(path);
+    if (!replacing) return S_OK;
+    if (HRESULT hr = replacing->ReplaceList(); FAILED(hr)) return hr;
+    CallToTheEnd([&] { return LoadSettings(document, basePath, isItem); });
+    return S_OK;
+}
+
+HRESULT ListDocument::Load(const XMLNodePtr& loaded, const std::string& basePath, const XMLNodePtr& params,
+                           const ItemLoading& whole) {
+    const XMLNodePtr document = LoadPlayoutDocument(loaded);
+    // All that takes time or may fail comes first: what is on air stays there meanwhile.
+    const bool onlyAdds = GetNodeAttribute(params, "add", false);
+    params->RemoveAttribute("add");    // the lists inside it come whole
+    ListContent content(list_, whole);
+    if (HRESULT hr = content.Read(document, params, onlyAdds); FAILED(hr)) return hr;
+    if (document != loaded && !content.HasItems()) return E_INVALIDARG;
+    // From here on the old list goes, so the new one has to come.
+    const bool isItem = list_.owner.Output().GetInternalReceiver() != 0 || GetNodeAttribute(params, kAsItem, false);
+    const HRESULT begun =
+        CallToTheEnd([&] { return BeginLoad(document, basePath, isItem, onlyAdds ? nullptr : &content); });
+    if (FAILED(begun)) return begun;
+    const HRESULT put = content.PutIntoList();
+    const XMLNodePtr tasks = GetNode(document, "schedule");
+    if (FAILED(put) || !tasks) return put;
+    const HRESULT scheduled = CallToTheEnd([&] { return SchedulerLoadTask(tasks, params, onlyAdds); });
+    return scheduled == S_OK ? put : scheduled;
+}
+
+HRESULT ListDocument::LoadSettings(const XMLNodePtr& document, const std::string& basePath, bool isItem) {
+    // In a list's document it is a "playlist"; its own, of which copies are made, has the name of any other.
+    const bool isOfNested = document->IsNamed("playlist") || NodeAttributeExists(document, list_options::kLoop.path);
+    if (isItem && isOfNested) {
+        LoadOptions(document, list_.owner.Tree());
+        WriteOption(list_.owner.Tree(), list_options::kLoop,
+                    GetNodeAttribute(document, list_options::kLoop.path, false));
+        for (const auto& edge : {list_options::kIn, list_options::kOut})
+            WriteOption(list_.owner.Tree(), edge, GetNodeAttribute(document, edge.path, 0.0));
+        for (std::string_view name : kSavedOptions)
+            if (std::string value; document->GetAttribute(name, &value)) list_.owner.Tree().Set(name, value);
+    }
+    LoadInputFormats(document, list_.owner.Output().Formats());
+    if (std::string scaleType; document->GetAttribute("scale_type", &scaleType))
+        list_.owner.Tree().Set("object::scale_type", scaleType);
+    list_.owner.ApplyScaleType();
+    list_.owner.Output().LoadAudioSettings(document);
+    MergeAttributes(document, list_.owner.Tree().GetPropsNode("file"), eZUT_Update);
+    if (!basePath.empty() && ReadOption(list_.owner.Tree(), output_options::kChecksums, "object"))
+        WriteOption(list_.owner.Tree(), output_options::kChecksumPath, basePath, "object");
+    else
+        list_.owner.Tree().GetPropsNode("object")->RemoveAttribute(output_options::kChecksumPath.path);
+    return S_OK;
+}
+
 HRESULT ListDocument::SavePlaylistItems(const XMLNodePtr& document, const XMLNodePtr& params, HRESULT* copied) {
     std::vector<Item> items;
     {
@@ -157,7 +269,7 @@ HRESULT ListDocument::AddItemsOf(const PlaylistText& list, int32_t* index, Item*
     if (HRESULT hr = content.Read(document, params, list_.background.IsGiven()); FAILED(hr)) return hr;
     if (!content.HasItems()) return PLAYLIST_E_NOTHING_IN_IT;
     if (HRESULT hr = replaces ? content.ReplaceList() : S_OK; FAILED(hr)) return hr;
-    if (!path.empty()) list_.owner.SetListName(path);
+    if (!path.empty()) SetPath(path);
     return content.PutIntoList(index, last);
 }
 

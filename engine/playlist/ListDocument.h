@@ -2,11 +2,13 @@
 #pragma once
 #include <string>
 
+#include "platform/system/Lock.h"
 #include "playlist/ItemCreation.h"
 #include "playlist/ItemList.h"
 
 namespace nolvaret {
 
+class ListContent;
 class PlaylistParts;
 
 // The document that a target is: an XML text, or a file of one, which has the extension ".zpl" or ".z-list" or begins
@@ -27,6 +29,15 @@ class ListDocument {
 public:
     explicit ListDocument(PlaylistParts& list) : list_(list) {}
 
+    std::string Path() const;    // of the document that was loaded last; empty: none
+    std::string Name() const;    // the same, or a usual one: under which events of the list as a whole are fired
+
+    // All of the list, also as the element of an item that plays it. `basePath`: of the document. S_OK, or the first
+    // failure of an export.
+    HRESULT Save(const XMLParse::XMLNodePtr& document, const std::string& basePath, const XMLParse::XMLNodePtr& params);
+    HRESULT Load(const XMLParse::XMLNodePtr& document, const std::string& basePath, const XMLParse::XMLNodePtr& params,
+                 const ItemLoading& whole);
+
     // `copied`: see CCoZItem::SaveToXml.
     HRESULT SavePlaylistItems(const XMLParse::XMLNodePtr& document, const XMLParse::XMLNodePtr& params,
                               HRESULT* copied);
@@ -39,7 +50,14 @@ public:
     HRESULT SchedulerLoadTask(const XMLParse::XMLNodePtr& schedule, const XMLParse::XMLNodePtr& params, bool onlyAdds);
 
 private:
+    void SetPath(const std::string& path);
+    HRESULT BeginLoad(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem,
+                      ListContent* replacing);
+    HRESULT LoadSettings(const XMLParse::XMLNodePtr& document, const std::string& basePath, bool isItem);
+
     PlaylistParts& list_;
+    mutable Lock lock_;
+    std::string path_ GUARDED_BY(lock_);
 };
 
 }    // namespace nolvaret

@@ -15,6 +15,7 @@
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
 #include "playlist/PlaylistParts.h"
+#include "playlist/Rings.h"
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
@@ -84,7 +85,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
         if (FAILED(hr) && probes) return hr;
         entry.isMedia = true;
     }
-    const Addition addition(entry, opening, list_.owner.Identity());
+    const Addition addition(ObjectToShare(entry, opening), list_.owner.Identity());
     if (addition.ClosesRing()) return E_INVALIDARG;
     Item made;
     HRESULT hr = CreateItemObject(entry, opening, list_.owner.Identity(), &made);
@@ -138,8 +139,8 @@ HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
     list_.breaks.Prepare();
     list_.play.EndVainWait();    // an automatic item may follow this one now
     UpdateCountStatistic();
-    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_add", std::to_string(inserted.index), item->Identity());
-    list_.owner.NotifyContainer_I();
+    list_.owner.FireListEvent(list_.document.Name(), "playlist_add", std::to_string(inserted.index), item->Identity());
+    list_.outer.TellChange();
     return S_OK;
 }
 
@@ -327,7 +328,7 @@ void ListEditor::TellRemoved(Removed* removed, std::string_view eventParam) {
     const std::vector<Item> entries = next ? list_.items.EntriesUpTo(before) : std::vector<Item>();
     const auto hasMoved = list_.breaks.WatchMoves();
     const History::Moment begin = History::Now();
-    list_.owner.FireListEvent(list_.owner.ListName(), "playlist_remove", eventParam, removed->items[0]->Identity());
+    list_.owner.FireListEvent(list_.document.Name(), "playlist_remove", eventParam, removed->items[0]->Identity());
     removed->startsAnew = removed->stops && list_.IsPlaying() && list_.history.Has(History::Ordered, begin);
     if (!next) return;
     if (hasMoved()) {
@@ -396,7 +397,7 @@ void ListEditor::CloseRemoved(const Removed& removed) {
     list_.breaks.Prepare();
     list_.play.EndVainWait();
     UpdateCountStatistic();
-    list_.owner.NotifyContainer_I();
+    list_.outer.TellChange();
 }
 
 // ---- Order and background ----
@@ -431,7 +432,7 @@ HRESULT ListEditor::PlaylistReorder(int32_t index, int32_t move) {
     }
     list_.play.ReviewBeginning();
     list_.play.EndVainWait();    // of an automatic item that has lost the one before it
-    list_.owner.NotifyContainer_I();
+    list_.outer.TellChange();
     return S_OK;
 }
 
@@ -439,7 +440,7 @@ HRESULT ListEditor::PlaylistBackgroundSet(const ItemOrder& order) {
     const std::string path = ToUtf8(order.path);
     if (path.empty() && !order.object) return SetBackground(nullptr, {});
     IUnknown* const list = list_.owner.Identity();
-    const Addition addition(order, Opening::Playing, list);
+    const Addition addition(ObjectToShare(order, Opening::Playing), list);
     if (addition.ClosesRing() || IsNameOf(list, order.path, order.params)) return E_INVALIDARG;
     Item item;
     if (HRESULT hr = CreateItemObject(order, Opening::Playing, nullptr, &item); FAILED(hr)) return hr;

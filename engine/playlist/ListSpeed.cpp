@@ -80,7 +80,7 @@ void ListSpeed::PassTo(const Item& item) {
     if (turns && list_.IsPlaying()) ++item->Record()->seeks;    // an end belongs to the direction in which it came
 }
 
-HRESULT ListSpeed::FollowItem(IUnknown* item) {
+HRESULT ListSpeed::FollowItem(IUnknown* item, double rate) {
     ApiHold api(list_.locks, "ItemRateChanged_I");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const Item current = list_.items.Current();
@@ -92,6 +92,7 @@ HRESULT ListSpeed::FollowItem(IUnknown* item) {
         for (const Item& changed : EntriesOf(list_.items, item)) list_.items.ListChanged(changed, false);
     }
     list_.play.EndVainWait();
+    list_.outer.Call([this, rate](IZContainer_I& outer) { outer.ItemRateChanged_I(list_.owner.Identity(), rate); });
     return S_OK;
 }
 

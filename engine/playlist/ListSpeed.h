@@ -16,7 +16,7 @@ public:
     double Rate() const { return rate_; }
     // Steps of their own. S_FALSE: it plays like that already.
     HRESULT Set(double rate);
-    HRESULT FollowItem(IUnknown* item);    // a client has changed its rate
+    HRESULT FollowItem(IUnknown* item, double rate);    // a client has changed that of the item
 
 private:
     std::optional<double> TurnSteps();

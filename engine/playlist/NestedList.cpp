@@ -16,11 +16,7 @@ NestedList::NestedList(const ComPtr<IZContainerItem_I>& list) : owner_(list) {
     if (list) list_ = &static_cast<CCoZPlaylist*>(list.Get())->List();    // no other class has that interface
 }
 
-NestedList NestedList::Around(PlaylistParts& list) {
-    ComPtr<IZContainer_I> container;
-    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
-    return NestedList(container.As<IZContainerItem_I>());
-}
+NestedList NestedList::Around(PlaylistParts& list) { return NestedList(list.outer.Get().As<IZContainerItem_I>()); }
 
 Item NestedList::Source() const {
     return list_->IsPlaying() ? list_->outlook.BehindCommands(list_->GetPlayingItem()) : list_->play.FindFirst();
@@ -44,10 +40,8 @@ bool NestedList::Waits() const {
 bool NestedList::IsAwaited(PlaylistParts& list) {
     const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(list.owner.Identity());
     if (!record || record->startsSoon == 0) return false;
-    ComPtr<IZContainer_I> container;
-    QueryFor<IZContainer_I>(list.owner.Identity())->ContainerGet_I(container.Put());
     eZState state = eZS_Closed;
-    const auto outer = container.As<IZObject>();
+    const auto outer = list.outer.Get().As<IZObject>();
     return outer && SUCCEEDED(outer->ObjectStateGet(&state)) && state > eZS_Stopped;
 }
 
@@ -184,7 +178,9 @@ bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
     ComPtr<IUnknown> receiver;
     list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
     const auto outer = receiver.As<IZFilmPlayer_I>();
-    return outer && outer->FilmEnds_I(list.owner.Identity(), true) == S_OK;
+    if (!outer || outer->FilmEnds_I(list.owner.Identity(), true) == S_OK) return static_cast<bool>(outer);
+    list.locks.WhenFree([&list, outer] { outer->FilmLoops_I(list.owner.Identity()); });
+    return false;
 }
 
 bool NestedList::FadesOut(PlaylistParts& list) {

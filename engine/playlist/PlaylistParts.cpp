@@ -49,6 +49,11 @@ bool PlaylistParts::PlaylistContainsItem(IUnknown* source) {
     return IsCurrentItem(IsPlaying() ? items.Current() : items.Background(), source);
 }
 
+bool PlaylistParts::IsOffAir(IUnknown* source) {
+    PlaylistOutput& output = owner.Output();
+    return output.IsStopping() || !PlaylistContainsItem(source) || IsDeliveryClosedOn();
+}
+
 bool PlaylistParts::WaitsForItsTurn() {
     PlaylistOutput& output = owner.Output();
     if (output.GetInternalReceiver() <= 0) return false;

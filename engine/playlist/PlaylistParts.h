@@ -21,6 +21,7 @@
 #include "playlist/ListSpeed.h"
 #include "playlist/NextItem.h"
 #include "playlist/OpenFailures.h"
+#include "playlist/OuterList.h"
 #include "playlist/Outlook.h"
 #include "playlist/OwnBackground.h"
 #include "playlist/PlayControl.h"
@@ -44,12 +45,9 @@ public:
     virtual eZState ListState() = 0;
     virtual void SetListState(eZState state) = 0;
 
-    virtual std::string ListName() = 0;                       // under which events of the list as a whole are fired
-    virtual void SetListName(const std::string& path) = 0;    // of the document that its items came from
+    virtual void ApplyScaleType() = 0;    // that the options say
     virtual void FireListEvent(std::string_view channel, std::string_view event, std::string_view param,
                                IUnknown* object) = 0;
-    // Tells the list around this one that it has changed, when the locks are free.
-    virtual void NotifyContainer_I() = 0;
 
 protected:
     ~ListOwner() = default;
@@ -68,6 +66,7 @@ public:
     ListOwner& owner;
     ListLocks locks;
     History history;
+    OuterList outer{*this};
     ScheduledStarts scheduledStarts{*this};
     Scheduler scheduler{scheduledStarts};
     ItemList items{locks, scheduler};
@@ -94,7 +93,7 @@ public:
     ListDocument document{*this};
 
     void FireEvent(std::string_view event, std::string_view param = {}) {    // of the list as a whole
-        owner.FireListEvent(owner.ListName(), event, param, owner.Identity());
+        owner.FireListEvent(document.Name(), event, param, owner.Identity());
     }
 
     // ---- What several parts ask ----
@@ -108,6 +107,8 @@ public:
     // Whether frames of this object belong to what is on air. It takes no lock.
     bool PlaylistContainsItem(IUnknown* source);
     bool WaitsForItsTurn();    // in the list around it, to which its frames go, or with that one in another
+    // For a frame that waits for a step's end. Who closes what it comes from may hold a lock that the step needs.
+    bool IsOffAir(IUnknown* source);
     // Whether a delivery from this source has no step to take any more: it isn't current, or the list closes.
     bool HasLeft(IUnknown* source);
     // Without a next item the current one gets ready to play again.

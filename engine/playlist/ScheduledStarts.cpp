@@ -266,7 +266,7 @@ HRESULT ScheduledStarts::SchedulerPosSet_I(IZItem* entry, const StartTime& due) 
     if (kind != StartTime::Break && item->IsCommand()) {
         if (!list_.play.Awaits(item)) {
             const HRESULT hr = item->ItemCommandExecute(Identity());
-            if (NestedList::IsAwaitedToBegin(list_)) list_.owner.NotifyContainer_I();    // which may go on now
+            if (NestedList::IsAwaitedToBegin(list_)) list_.outer.TellChange();    // which may go on now
             return hr;
         }
         // A list that waits for it executes it as it goes on there, once what it leads to is open.
@@ -360,7 +360,7 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
         if (NestedList::IsAwaitedToBegin(list_) && item == list_.play.FindFirst()) {
             ItemOpening& opening = item->Record()->opening;
             opening.MarkReported(opening.Get().turn);    // or the start that follows tells it again
-            list_.owner.NotifyContainer_I();             // the list around this one goes on with what follows here
+            list_.outer.TellChange();                    // the list around this one goes on with what follows here
             return S_OK;
         }
         if (kind != StartTime::Break)

@@ -148,7 +148,7 @@ void Titles::CgItemsUpdate(bool isEntering, int64_t position, std::optional<int6
         .entered = toSeconds(entered_),
         .counted = IsClocked() ? std::nullopt : std::optional(toSeconds(left.value_or(position))),
         .rate = basis.rate,
-        .basePath = GetNodeAttribute(titles, "path", list_.owner.ListName()),
+        .basePath = GetNodeAttribute(titles, "path", list_.document.Name()),
         .sendsFileTime = isFirst && ReadOption(list_.owner.Tree(), list_options::kCgFileTime, "object")};
     auto tell = [scene, told, now = std::chrono::steady_clock::now()](ICgEngine& generator) {
         told->Tell(generator, scene, now);

@@ -157,6 +157,27 @@ TEST(PlaylistPlay, OneItemRepeatsWithoutAGap) {
     for (int i = 0; i < 80; ++i) EXPECT_EQ(frames[i].number, 25 + i % 20) << i;
 }
 
+TEST(PlaylistPlay, TellsThatAnItemBeginsAgain) {
+    for (const char* kind : {"", "playlist"}) {
+        for (const bool hasBreak : {false, true}) {
+            OnePass list;
+            const ComPtr<IZItem> item = list.Add(MakeClip({.frames = 5}), kind);
+            item.As<IZProps>()->PropsSet(u"loop", u"true");
+            if (hasBreak)
+                item.As<IZBreaks>()->BreaksAdd(5, nullptr, BStr(LongFilm()), BStr(Pictures(100, 104)), nullptr);
+            list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
+                shown += frame.number == 2;
+                if (shown == 2) item.As<IZProps>()->PropsSet(u"loop", u"false");
+            };
+            list.Play();
+            std::string story;
+            for (const std::string& part : list.Story())
+                if (part == "5" || part == "start loop") story += part + ' ';
+            EXPECT_EQ(story, hasBreak ? "5 5 start loop 5 5 " : "5 start loop 5 ") << kind;
+        }
+    }
+}
+
 TEST(PlaylistPlay, ManyShortItemsInALoop) {
     TestList list;
     for (const char* colour : {"red", "green", "blue"}) list.Add(colour, "out=0.03");

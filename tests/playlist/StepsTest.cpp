@@ -1064,6 +1064,20 @@ TEST(NestedPlaylist, CannotComeToHoldItself) {
     }
 }
 
+TEST(NestedPlaylist, CannotComeToHoldItselfWhileACopyOfItPlays) {
+    OnePass own, list;
+    const ComPtr<IZPlaylist> shared = MakeObject<CCoZPlaylist>(), around = MakeObject<CCoZPlaylist>();
+    ASSERT_EQ(shared->PlaylistAdd(nullptr, BStr(LongFilm())), S_OK);
+    AddObject(own.playlist.Get(), shared.Get());
+    AddObject(around.Get(), shared.Get());
+    AddObject(list.playlist.Get(), around.Get());
+    for (OnePass* each : {&own, &list}) {
+        ASSERT_EQ(each->Start(), S_OK);
+        each->record.WaitForFrames(3);
+    }
+    EXPECT_EQ(shared->PlaylistAdd(around.Get(), nullptr), E_INVALIDARG);
+}
+
 // Both play in a third one, so neither belongs to the other.
 TEST(NestedPlaylist, GetsNoRingFromTwoClientsAtOnce) {
     TestList list;
