@@ -28,7 +28,7 @@ struct StandingTest : testing::Test {
         constexpr const char* kPlaces[] = {"inside", "begins", "rewound", "behind", "ended", "rewinds"};
         std::string text = kPlaces[static_cast<int>(now.place)];
         for (const Item& entry : {one, two})
-            if (now.IsBehind(entry)) text += " " + NameOf(entry);
+            if (now.IsBehind(entry)) text += (now.place == Standing::Place::Behind ? " " : ", past ") + NameOf(entry);
         if (now.awaited.item) text += ", for " + NameOf(now.awaited.item);
         if (now.awaited.item && now.awaited.isSuspended) text += " once started";
         if (now.awaited.item && now.awaited.isSought) text += " as sent";
@@ -65,15 +65,17 @@ TEST_F(StandingTest, FollowsFromWhatHappens) {
         {"a new list", {fill}, "begins"},
         {"a client sends it to an item", {fill, send2}, "inside"},
         {"an item has ended, and the list pauses", {end1}, "behind 1"},
-        {"the pause is over", {end1, goOn}, "inside 1"},
+        {"the pause is over", {end1, goOn}, "inside, past 1"},
         {"the item goes on from another place", {end1, goOn, seek1}, "inside"},
         {"the one that follows has a start time", {end1, await2}, "behind 1, for 2"},
         {"a client pauses or stops there", {end1, await2, stop}, "behind 1, for 2 once started"},
-        {"a client starts the list", {end1, await2, order, endWait, goOn, run}, "inside 1"},
-        {"a client sends it to the awaited one", {end1, await2, order, send2}, "inside 1, for 2 once started as sent"},
-        {"a client sends it elsewhere", {end1, await2, send1}, "inside 1"},
-        {"the start time comes", {end1, await2, start1, enter2, run}, "inside 1"},
-        {"the list waits anew", {end1, await2, send2, await2}, "inside 1, for 2 as sent"},
+        {"a client starts the list", {end1, await2, order, endWait, goOn, run}, "inside, past 1"},
+        {"a client sends it to the awaited one",
+         {end1, await2, order, send2},
+         "inside, past 1, for 2 once started as sent"},
+        {"a client sends it elsewhere", {end1, await2, send1}, "inside, past 1"},
+        {"the start time comes", {end1, await2, start1, enter2, run}, "inside, past 1"},
+        {"the list waits anew", {end1, await2, send2, await2}, "inside, past 1, for 2 as sent"},
         {"it waits on the next one, unseen", {await2, hide2, enter2}, "inside, for 2, hides 2, silent"},
         {"a client stops it there", {await2, hide2, stop}, "inside, for 2 once started"},
         {"another one comes on air", {await2, hide2, enter1}, "inside, for 2"},
@@ -98,7 +100,7 @@ TEST_F(StandingTest, GoesBackWhenItCantBeSent) {
         const char* stands;
     } cases[] = {
         {"nothing else has happened", {end1, await2, order, miss2}, {}, "behind 1, for 2 once started, missed 2"},
-        {"a handler has ended the list", {end1, await2}, {endList}, "ended 1, for 2"},
+        {"a handler has ended the list", {end1, await2}, {endList}, "ended, past 1, for 2"},
         {"a command has it wait", {fill}, {await2}, "begins, for 2"},
     };
     for (const auto& [what, events, meanwhile, stands] : cases) {
