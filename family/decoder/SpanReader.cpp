@@ -136,7 +136,7 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
         if (status == ReadStatus::Nothing) {
             LosePictures();
             timeline_.Stand(time);
-            status = sound_.FindStart(time, &origin_);
+            if (!sound_.Streams().empty()) status = sound_.FindStart(time, &origin_);
         }
     } else {
         status = sound_.FindStart(time, &origin_);
@@ -144,7 +144,8 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
     sound_.SetOrigin(origin_);
     if (status == ReadStatus::Ok) choice_.Begin();
     if (status == ReadStatus::Interrupted) return E_ABORT;
-    return status == ReadStatus::Ok ? S_OK : demuxer_.WasBroken() ? Z_E_TIMEOUT : MEDIA_E_NOT_PLAYABLE;
+    if (status == ReadStatus::Ok) return S_OK;
+    return status == ReadStatus::Nothing || demuxer_.WasBroken() ? Z_E_TIMEOUT : MEDIA_E_NOT_PLAYABLE;
 }
 
 // How long the sound plays before the first picture. What is cut from a broadcast begins with that: the pictures that
