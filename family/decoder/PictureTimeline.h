@@ -69,6 +69,8 @@ public:
     void PassPieces(int64_t end);    // on the way to a position, which may lie behind the end of it all
     void GivePiece(Span* span);
 
+    const MediaStream* Stream() const { return stream_; }
+    bool ReadsKeysOnly() const { return keysOnly_; }
     const std::optional<Shown>& Held() const { return current_; }    // at the end of the stream its last picture
     int64_t Wanted() const { return wanted_; }                       // no time once the seek is over
     int64_t LastStart() const { return lastStart_; }                 // of the newest picture

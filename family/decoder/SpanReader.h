@@ -1,7 +1,8 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
-#include <optional>
+#include <map>
 
+#include "family/decoder/PictureChoice.h"
 #include "family/decoder/PictureTimeline.h"
 #include "family/decoder/SoundReader.h"
 
@@ -35,30 +36,39 @@ public:
     int64_t KnownEnd() const;
     // When the first picture comes, which is shown from time 0: the sound may begin before it.
     int64_t FirstPicture() const { return firstPicture_; }
-    const std::vector<int>& Cues() const { return program_->cues; }    // indexes into MediaInfo::streams
-    bool HasPictures() const { return video_ != nullptr; }
+    const std::vector<int>& Cues() const { return choice_.Program().cues; }    // indexes into MediaInfo::streams
+    bool HasPictures() const { return choice_.Shown() >= 0; }
     // Any picture costs no more than itself, wherever reading begins.
-    bool DecodesEachAlone() const { return video_ && video_->DecodesEachAlone(); }
+    bool DecodesEachAlone() const { return HasPictures() && Shown().DecodesEachAlone(); }
     // A feed will show them, and so far sends only its sound, or none that is whole.
     bool AwaitsPictures() const {
-        return demuxer_.IsNetwork() && program_->sendsPictures && options_->videoTrack.Get() >= 0;
+        return demuxer_.IsNetwork() && choice_.Program().sendsPictures && options_->videoTrack.Get() >= 0;
     }
     bool IsMute() const { return isMute_; }    // no track is chosen; the first is decoded for its length only
 
 private:
     using OpenTracks = HRESULT (SoundReader::*)(const std::string& tracks, int bits, const ReaderOptions& options);
 
+    // Of a stream that is shown or is to come.
+    struct Pictures {
+        Pictures(Demuxer& demuxer, int streamIndex) : reader(demuxer, streamIndex) {}
+        VideoReader reader;
+        DecodedPicture next{};    // decoded before its time has come
+    };
+
+    PictureChoice::Wish Wish() const { return {options_->program.Get(), options_->videoTrack.Get()}; }
+    bool IsStill() const { return HasPictures() && info_->isStill && !sound_.HasSound(); }
+    const VideoReader& Shown() const { return pictures_.at(choice_.Shown()).reader; }
+    VideoReader& Shown() { return pictures_.at(choice_.Shown()).reader; }
+    const MediaStream* MainStream() const;
+
     HRESULT OpenStreams();
     HRESULT OpenSound(OpenTracks open);
-    bool GoesOn() const;
+    Pictures* OpenPictures(int streamIndex);
     HRESULT TakeProgram();
-    void AwaitPictures(int streamIndex);
-    // Index of the stream whose pictures are shown, or were until they were lost; below 0: there were none.
-    int Shown() const { return stream_ ? static_cast<int>(stream_ - info_->streams.data()) : -1; }
     void TakeLateStreams();
     void TakeComing();
     void KnowComing();
-    void EndComing();
     void LosePictures();
     void SelectStreams();
     // Gives the first picture that comes, or the first sound, this time.
@@ -79,23 +89,14 @@ private:
     Demuxer& demuxer_;
     SoundReader& sound_;
     const std::shared_ptr<ReaderOptions> options_;
-    std::shared_ptr<const MediaInfo> info_, latest_;    // from the opening of the pictures, and with what came later
-    std::unique_ptr<VideoReader> video_;
-    const MediaProgram* program_ = nullptr;    // the latest
-    const MediaStream* stream_ = nullptr;      // of the pictures
-    // Of a feed: they are shown as soon as their time comes, since there are none now, or another camera was chosen.
-    struct Coming {
-        int streamIndex = -1;                        // below 0: there are none
-        std::unique_ptr<VideoReader> reader = {};    // which goes on where it was lost
-        DecodedPicture first = {};
-    } coming_;
+    PictureChoice choice_;
+    std::map<int, Pictures> pictures_;         // by their streams
+    std::shared_ptr<const MediaInfo> info_;    // from the opening of those that are shown, or were last
     int wantedBits_ = 0;
-    bool isStill_ = false, ownSound_ = true, isMute_ = false;
+    bool ownSound_ = true, isMute_ = false;
 
     int64_t origin_ = 0, firstPicture_ = 0;
-    bool hasOrigin_ = false;    // the streams that were opened last have begun
     PictureTimeline timeline_;
-    bool keysOnly_ = false;
     bool ended_ = false, reconnected_ = false;
 };
 

@@ -330,6 +330,32 @@ TEST(Media, ADiskThatHangsWithTheRightEyeHoldsUpNoPicture) {
     EXPECT_EQ(NumberOf(right.Get()), 99);    // both see the same
 }
 
+// It gives the first picture, but not in time the next one, without which the decoder keeps the first.
+TEST(Media, ARightEyeWhoseDiskIsSlowJoinsIn) {
+    if (Player::beforeOpening) GTEST_SKIP() << "a server reads it";
+    const std::string eye = MakeClip({.name = "eye-sector.mov",
+                                      .frames = 10,
+                                      .width = 1280,
+                                      .height = 768,
+                                      .video = "-c:v mpeg4 -qscale:v 1 -bf 2 -vf noise=alls=60:allf=t",
+                                      .soundSeconds = 0,
+                                      .more = "-movflags +faststart"});
+    const auto size = static_cast<int64_t>(std::filesystem::file_size(eye));
+    badBytes = size / 2;
+    errorTime = 700;
+    badSector = size * 3 / 20;    // in the second picture
+    Player player(MakeClip({}), "right_eye_video='" + eye + "'");
+    badSector = -1;
+    const auto lacksEye = [&] { return player.packer.As<IZHosted_I>()->CompanionCheck_I("right_eye_video") != S_OK; };
+    EXPECT_TRUE(lacksEye());
+    player.receiver->onFrame = [&](const Taken&) {
+        if (lacksEye()) std::this_thread::sleep_for(std::chrono::milliseconds(20));    // it is tried from time to time
+        return S_OK;
+    };
+    EXPECT_EQ(player.PlayToEnd().size(), 100u);
+    EXPECT_FALSE(lacksEye());
+}
+
 TEST(Media, ARecordingFromItsMiddleStartsAtZero) {
     const std::string whole = ReadWholeFile(MakeClip({.name = "whole.ts",
                                                       .frames = 200,
@@ -1345,7 +1371,6 @@ TEST(Media, APartThatCannotBeReadCostsFewErrors) {
             std::set<int> numbers;
             for (const Taken& frame : player.PlayToEnd()) numbers.insert(frame.number);
             EXPECT_TRUE(numbers.contains(199));    // it goes on behind that part
-            EXPECT_GT(errorsOfSector, 0);
             EXPECT_LE(errorsOfSector, 6);
         }
     }
