@@ -31,16 +31,16 @@ Viewer::Viewer(const Options& options) : options_(options), hasEnough_(options.f
 
 HRESULT Viewer::OnEvent(int64_t wants, const char16_t* channel, const char16_t* event, const char16_t* param,
                         IUnknown*) {
-    if (!(wants & Events)) return S_OK;
     const std::string name = ToUtf8(event), text = ToUtf8(param);
     std::lock_guard hold(lock_);
+    if ((wants & End) && name == "EOL") hasEnded_ = true;    // end of list
+    changed_.notify_all();
+    if (!(wants & Events)) return S_OK;
     std::cout << "event " << name << ' ' << text << std::endl;
     if (text.starts_with("error")) Fail(name + ' ' + text);
     // The list passes over what it can't open any more.
     if (name == "openfailed")
         Fail(ToUtf8(channel) + ": " + Explain(static_cast<HRESULT>(std::stoul(text, nullptr, 16))));
-    if (name == "EOL") hasEnded_ = true;    // end of list
-    changed_.notify_all();
     return S_OK;
 }
 

@@ -14,7 +14,7 @@
 class Viewer : public nolvaret::ClientObject<IZCallback> {
 public:
     // What to take from the playlist that calls: the value that goes with the callback.
-    enum Wants : int64_t { Events = 1, Frames = 2, All = 3 };
+    enum Wants : int64_t { Events = 1, Frames = 2, End = 4, All = 7 };
 
     explicit Viewer(const Options& options);
 

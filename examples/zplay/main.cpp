@@ -104,7 +104,8 @@ void Play(const Options& options) {
     auto viewer = MakeObject<Viewer>(options);
     ComPtr<IZPlaylist> playlist = MakePlaylist(options), shown = playlist;
     AddItems(playlist.Get(), options);
-    playlist.As<IZObject>()->ObjectCallbackSet(viewer.Get(), Viewer::Events);
+    playlist.As<IZObject>()->ObjectCallbackSet(viewer.Get(),
+                                               options.relays ? int64_t{Viewer::Events} : Viewer::Events | Viewer::End);
     if (options.relays) shown = PlayOutputOf(playlist.Get(), options);
 
     if (options.shows) Show(shown.Get());
@@ -113,7 +114,8 @@ void Play(const Options& options) {
     if (options.pulls)
         puller.emplace(shown.Get());
     else
-        shown.As<IZObject>()->ObjectCallbackSet(viewer.Get(), options.relays ? Viewer::Frames : Viewer::All);
+        shown.As<IZObject>()->ObjectCallbackSet(viewer.Get(),
+                                                options.relays ? Viewer::Frames | Viewer::End : Viewer::All);
     Check(shown.As<IZFile>()->FilePlayStart(), "starting");
     if (puller) puller->Run(viewer.Get());
     viewer->Wait();
