@@ -105,7 +105,9 @@ HRESULT NextItem::ReenterAwaited(const Item& item) {
     if (!api || !inside) return Z_E_LOCK_GIVEN_UP;
     const bool hasEnded = item == list_.items.Current() && !nested->IsPlaying();
     if (!hasEnded || !list_.play.Awaits(item) || item->IsEmptyPlaylistItem()) return S_FALSE;    // see EndVainWait
-    return NextItemCore(item, {.inTurn = true});
+    const HRESULT hr = NextItemCore(item, {.inTurn = true});
+    if (FindWait(item).left <= 0) list_.play.EndVainWait();    // its time has come in this step
+    return hr;
 }
 
 HRESULT NextItem::PlaylistNext(IUnknown* source, bool endList) {
@@ -323,7 +325,6 @@ Item NextItem::ApplyWaitRule(const Item& item, bool mayStay, const Where& where)
         list_.play.Pause(0);
     else
         list_.play.PauseBefore(item, isSilent);
-    if (FindWait(item).left <= 0) list_.play.EndVainWait();    // the clock may just have run it, if it is a command
     if (stays || hasMoved()) return nullptr;
     list_.play.ForgetEnd();
     return item;

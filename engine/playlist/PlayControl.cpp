@@ -530,7 +530,9 @@ Item PlayControl::FindAwaitedFilm() const { return list_.outlook.BehindCommands(
 
 void PlayControl::AwaitStart(const Item& item) {
     Change([&](Standing& now) { now.Await(item); });
-    if (item) list_.conductor.Watch();
+    if (!item) return;
+    list_.conductor.Watch();
+    if (list_.next.FindWait(item).left <= 0) EndVainWait();    // since somebody has looked
 }
 
 Item PlayControl::TakeAwaited() {
@@ -601,13 +603,13 @@ bool PlayControl::IsVainWait(const Item& awaited) const {
     return wait.left <= 0 || (wait.Now() == WaitRule::Skip && list_.next.FindUnscheduled(awaited));
 }
 
-// The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. What
-// holds one of them up tells this list when it is done.
-bool PlayControl::IsVainBetweenSteps(const Item& awaited, const Item& inside) const {
+// The same with a nested list and those in it held: in the middle of a step they may seem to begin with nothing. Empty:
+// one of them can't be held now.
+std::optional<bool> PlayControl::IsVainBetweenSteps(const Item& awaited, const Item& inside) const {
     if (!inside || !inside->IsPlaylistItem()) return IsVainWait(awaited);
     const NestedList nested(inside);
     ApiHold api(nested->locks, "IsVainBetweenSteps");
-    return api && IsVainBetweenSteps(awaited, nested.Source());
+    return api ? IsVainBetweenSteps(awaited, nested.Source()) : std::nullopt;
 }
 
 void PlayControl::EndVainWait() {
@@ -625,7 +627,9 @@ void PlayControl::ReviewWait() {
     if (isOver) return;
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = Now().WaitsFor();    // once: a start takes it away before its step
-    if (!api || !IsVainBetweenSteps(awaited, awaited)) return;
+    const std::optional<bool> isVain = api ? IsVainBetweenSteps(awaited, awaited) : std::nullopt;
+    if (!isVain) return list_.Later(kLookAgain, [this] { EndVainWait(); });
+    if (!*isVain) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last, or the background covers that.
         Change([played = Stretch(awaited)](Standing& now) { now.StandBehind(played); });

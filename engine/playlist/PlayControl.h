@@ -232,7 +232,7 @@ private:
     bool HasBegun(const ItemList::Item& item) const;
     bool IsLeftSince(History::Moment moment) const;
     bool IsVainWait(const ItemList::Item& awaited) const;
-    bool IsVainBetweenSteps(const ItemList::Item& awaited, const ItemList::Item& inside) const;
+    std::optional<bool> IsVainBetweenSteps(const ItemList::Item& awaited, const ItemList::Item& inside) const;
     // The item on which the list waits for its time when nobody starts it: a timed pause or stop there is over.
     ItemList::Item FindEarly() const;
     void ReviewBehindStop();
