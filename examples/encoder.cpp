@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
@@ -121,6 +122,7 @@ int main(int argc, char** argv) {
          {std::pair(u"loop", u"false"), {u"object::background", u""}, {u"object::on_frame.sync", u"true"}})
         Check(list.As<IZProps>()->PropsSet(name, value), "an option");
 
+    std::signal(SIGPIPE, SIG_IGN);    // should ffmpeg end, the channel goes on
     Encoder encoder(argv[1]);
     Check(list.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(&encoder)),
           "callbacks");

@@ -79,7 +79,7 @@ public:
     explicit Station(const std::filesystem::path& folder)
         : document_(folder / "list.xml"), place_(folder / "place"), log_(folder / "as-run.log", std::ios::app) {
         Check(CoCreateInstance(CLSID_ZPlaylist, nullptr, 0, IID_IZPlaylist, list_.PutVoid()), "the engine");
-        for (const char16_t* option : {u"object::on_event.sync", u"object::on_frame.sync"})
+        for (const char16_t* option : {u"object::on_event.sync", u"object::on_frame.sync", u"setpos_transition"})
             Check(list_.As<IZProps>()->PropsSet(option, u"true"), "an option");
         Check(list_.As<IZObject>()->ObjectCallbackSetFunc(OnEvent, OnFrame, reinterpret_cast<int64_t>(this)), "events");
         Check(list_.As<IZPlugins>()->PluginsAdd(title_.Get()), "the title");
@@ -109,7 +109,7 @@ public:
         int32_t index = 0;
         double time = 0;
         if (FAILED(list_->PlaylistPosGet(&index, nullptr, &time, nullptr))) return;
-        std::ofstream(place_.string() + ".new") << index << ' ' << time << '\n';
+        std::ofstream(place_.string() + ".new") << index << ' ' << std::to_string(time) << '\n';
         std::filesystem::rename(place_.string() + ".new", place_);
     }
 
@@ -117,7 +117,7 @@ public:
         Check(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(document_.string()), nullptr), "the saved list");
         int32_t index = 0;
         double time = 0;
-        if (std::ifstream(place_) >> index >> time) Check(list_->PlaylistPosSet(index, time, 0), "the place");
+        if (std::ifstream(place_) >> index >> time) list_->PlaylistPosSet(index, time, 0);    // if its film is there
     }
 
     // A line of the schedule is a start time, a length in seconds and an item, as in "20:15:00 5400 film.mkv". With "-"
@@ -185,16 +185,17 @@ public:
     }
 
     void Fade(const std::string& seconds) {
-        list_.As<IZProps>()->PropsSet(u"setpos_transition", u"true");    // also when we send the list elsewhere
         ComPtr<IZItem> item;
         for (int32_t i = 0; list_->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i)
             item.As<IZProps>()->PropsSet(u"transition_in::time", BStr(seconds));
+        Save();
     }
 
     void SetTitle(const std::string& text) { title_->Set(text); }
 
     void SetGain(const std::string& gain) {
         list_.As<IZObject>()->ObjectCommandExecute(u"gain", BStr(gain), nullptr, nullptr);
+        Save();
     }
 
     void BreakIn(const std::string& news) {
@@ -219,6 +220,7 @@ private:
         double in = 0, out = 0, length = 0, position = 0;
         item->FileInOutGet(&in, &out, &length);
         item->FilePosGet(&position);
+        if (length > 0 && out > length) out = length;    // it has more time than it needs
         return (out > 0 ? out : length + out) - position;
     }
 
