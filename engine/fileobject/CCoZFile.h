@@ -91,6 +91,7 @@ public:
     // ---- IZOwnFilm_I ----
     FilmState FilmState_I() override;
     FilmSupply FilmSupply_I() override;
+    HRESULT FilmWaitsAt_I(double position) override;
     std::string FilmName_I(FilmTarget which) override { return programme_.Name(which); }
     std::map<std::string, HRESULT> FilmLacks_I() override;
     bool NewsAreOver_I(int64_t stood) override;

@@ -99,6 +99,13 @@ FilmSupply CCoZFile::FilmSupply_I() {
                                            : FilmSupply::Comes;
 }
 
+HRESULT CCoZFile::FilmWaitsAt_I(double position) {
+    const ComPtr<IZPacker_I> reader = readers_.Current();
+    const bool isThere = reader && IsPlaying() && !IsOnAir() && !programme_.IsInterrupted() &&
+                         stretch_.Get().reached == ShownStretch::Begins && position_ == ClampPosition(position);
+    return !isThere ? E_FAIL : FileReaders::HasPicture(reader.Get()) ? S_OK : S_FALSE;
+}
+
 bool CCoZFile::HasLostSender_I() {
     const auto relay = readers_.Current().As<IZRelay_I>();
     return relay && relay->HasLostSender_I();

@@ -42,6 +42,9 @@ struct IZOwnFilm_I : IUnknown {
     virtual std::string FilmName_I(FilmTarget which) = 0;    // as FileNameGet gives it while that plays
     // The paths of the companion files that what plays lacks, and why they can't be read.
     virtual std::map<std::string, HRESULT> FilmLacks_I() = 0;
+    // S_OK: it was sent to that position, in seconds, and its first picture there waits for its turn. S_FALSE: that is
+    // still being decoded, from the last key frame on. Else it is elsewhere, or on air.
+    virtual HRESULT FilmWaitsAt_I(double position) = 0;
     // Of what interrupts the film, and gives no frames: whether its range ends before the next one. `stood`: for how
     // long the last one was on air beyond its own time, 100 ns.
     virtual bool NewsAreOver_I(int64_t stood) = 0;

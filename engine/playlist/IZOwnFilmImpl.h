@@ -13,6 +13,7 @@ public:
     HRESULT PlayPhaseGet_I(ePlayPhase* phase, uint64_t* stretch) override;
     FilmState FilmState_I() override;
     FilmSupply FilmSupply_I() override { return FilmSupply::Comes; }
+    HRESULT FilmWaitsAt_I(double) override { return E_NOTIMPL; }
     void FilmPrepare_I(const std::function<bool()>&) override {}
     HRESULT FilmResume_I(int32_t) override { return S_FALSE; }
     bool NewsAreOver_I(int64_t) override { return false; }

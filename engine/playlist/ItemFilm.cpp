@@ -46,6 +46,11 @@ FilmState ItemFilm::Film() const {
     return film ? film->FilmState_I() : FilmState();
 }
 
+HRESULT ItemFilm::WaitsAt(double position) const {
+    const auto film = object_.Get().As<IZOwnFilm_I>();
+    return film ? film->FilmWaitsAt_I(position) : E_NOTIMPL;
+}
+
 FilmSupply ItemFilm::Supply() const {
     const auto film = object_.Get().As<IZOwnFilm_I>();
     return film ? film->FilmSupply_I() : FilmSupply::Comes;

@@ -44,6 +44,7 @@ public:
     // The range, the breaks and the place in the list stay the film's; to a client IZFile speaks of what plays.
     FilmState Film() const;
     FilmSupply Supply() const;
+    HRESULT WaitsAt(double position) const;    // see FilmWaitsAt_I
     bool IsInterrupted() const { return Film().isInterrupted; }
     std::optional<double> InterruptedAt() override;    // the position of the film
     std::map<std::string, HRESULT> Lacks() const;      // the companion files that can't be read, and why

@@ -25,6 +25,13 @@ constexpr std::chrono::seconds kLongestFill{3};    // of a stream's buffer, befo
 constexpr std::chrono::seconds kLastLook{2};       // before its turn, at a film whose disk hasn't answered
 constexpr std::chrono::seconds kCallsAgain{1};     // what is due, behind a call that has just ended
 
+// As the object counts them.
+uint64_t StretchOf(const Item& item) {
+    uint64_t stretch = 0;
+    if (const auto object = item->InnerObject().As<IZPlayPhase_I>()) object->PlayPhaseGet_I(nullptr, &stretch);
+    return stretch;
+}
+
 // Of a nested list: another seek would try once more to open what it has just passed over. A closed one has forgotten
 // the break in which its in point lies.
 bool StandsAtStart(const Item& item) {
@@ -281,7 +288,10 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position, b
     // What another object sends runs on while the item waits for its turn.
     const bool isAnew = from == From::Start && item->PlaysOtherObject();
     if (isAnew || from == From::Position) {
-        const HRESULT hr = item->ItemFilePosSet(position + ToSeconds(item->Range().in));
+        const double place = position + ToSeconds(item->Range().in);
+        const bool isThere = item->Record()->sentAhead == StretchOf(item) && SUCCEEDED(item->WaitsAt(place));
+        if (isThere) item->Record()->cue.MarkSeeked();
+        const HRESULT hr = isThere ? S_OK : item->ItemFilePosSet(place);
         const bool hasNothingThere = item->IsPlaylistItem() && (hr == E_FAIL || hr == PLAYLIST_E_NO_NEXT);
         if (hasNothingThere) return hr;
     }
@@ -406,6 +416,18 @@ void ItemStarter::InitNextLater(const Item& item) {
     const int32_t atRoot = ReadOption(options, list_options::kInitNextDelay);
     const int32_t delay = GetNodeAttribute(options.FindPropsNode("object"), list_options::kInitNextDelay.path, atRoot);
     list_.Later(std::chrono::milliseconds(delay), [this, item] { InitNext(item); });
+}
+
+bool ItemStarter::SendAhead(const Item& item, From from, double position) {
+    const bool isFilm =
+        !item->IsCommand() && !item->IsPlaylistItem() && !item->IsLiveItem() && !Outlook::IsRemote(item);
+    if (!isFilm || !list_.IsPlaying() || IsUsedByCurrent(item, from, When::Ahead)) return false;
+    if (from != From::Position) return true;
+    StartedItem started(item);
+    if (!started || list_.switcher.FadesOut(item) || FAILED(TryStart(item, from, position))) return false;
+    item->Record()->sentAhead = StretchOf(item);
+    item->Record()->cue.MarkMoved();    // another one may come instead
+    return true;
 }
 
 void ItemStarter::OpenOnPool(const Item& item, Request request, From from, double position) {

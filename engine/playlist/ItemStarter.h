@@ -94,6 +94,10 @@ public:
     // since when it is due.
     bool IsOnItsWay(const ItemList::Item& item, ItemOpening::Clock::time_point turn);
 
+    // What is open goes to the place where a client wants it on air, or the clock: until its first picture there is
+    // decoded, something else can play. False: it stays where it is.
+    bool SendAhead(const ItemList::Item& item, From from, double position);
+
     // The request that the item is opened for; none: it is prepared. It is closed again if it isn't needed.
     using Request = std::optional<History::Moment>;
     void OpenOnPool(const ItemList::Item& item, Request request = {}, From from = From::Start, double position = 0);

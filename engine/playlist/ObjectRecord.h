@@ -36,8 +36,9 @@ public:
     DiskLook disk;
     std::atomic<int> startsSoon{0};                                    // counts those that keep it open for that
     std::atomic<std::chrono::steady_clock::time_point> openUntil{};    // see ItemCloser::KeepOpen
-    std::atomic<uint64_t> seeks{0};    // counted, so that an end of stream from before a seek is ignored
-    CAutoObj<IZLink_I> lastOnAir;      // of its items: the object stands where that one has left it
+    std::atomic<uint64_t> sentAhead{0};    // the object's stretch: see ItemStarter::SendAhead
+    std::atomic<uint64_t> seeks{0};        // counted, so that an end of stream from before a seek is ignored
+    CAutoObj<IZLink_I> lastOnAir;          // of its items: the object stands where that one has left it
 
 private:
     std::vector<ComPtr<IZLink_I>>& In(Role role) { return role == Role::Player ? players_ : owners_; }

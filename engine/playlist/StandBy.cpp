@@ -21,9 +21,10 @@ namespace {
 
 constexpr std::chrono::milliseconds kNextBehind{200};    // between those that open behind one that takes longer
 constexpr std::chrono::milliseconds kLookAgain{50};
-constexpr std::chrono::milliseconds kShortWait{40};    // for which the pictures on their way last
-constexpr std::chrono::seconds kOpensBehind{1};        // the item behind one that takes so long
-constexpr int kMostTries = 4;                          // in one wait
+constexpr std::chrono::milliseconds kShortWait{40};     // for which the pictures on their way last
+constexpr std::chrono::seconds kOpensBehind{1};         // the item behind one that takes so long
+constexpr std::chrono::seconds kLongestDecoding{10};    // from a key frame to a picture
+constexpr int kMostTries = 4;                           // in one wait
 
 using From = ItemStarter::From;
 
@@ -78,6 +79,7 @@ public:
     Item ForFirst(Item item);    // the same, up to the first one that is there
     bool ForBreaks(const std::vector<BreakList::Entry>& due);
     void ForPictures(const Item& item);    // of the transition to it
+    void ForFirstPicture(const Item& item, From from, double position);
     // From this item on nothing can play. True: something may by now.
     bool ForAny(const Item& first);
 
@@ -163,6 +165,14 @@ void StandBy::Wait::ForPictures(const Item& item) {
     item->ReadThroughPictures();    // it may have been open before it was the next item
     While(
         [&] { return !isOver_() && (item->AwaitsThroughPictures() || (leaving && leaving->AwaitsThroughPictures())); });
+}
+
+// Of a film whose first one lies behind its key frame.
+void StandBy::Wait::ForFirstPicture(const Item& item, From from, double position) {
+    if (ListLocks::IsInAnyStep() || !list_.starter.SendAhead(item, from, position)) return;
+    const double place = ToSeconds(item->Range().in) + (from == From::Position ? position : 0);
+    const auto latest = Clock::now() + kLongestDecoding;
+    While([&] { return !isOver_() && Clock::now() < latest && item->WaitsAt(place) == S_FALSE; });
 }
 
 // The last picture stands while something may still come: what others send, and films whose disk gives nothing but
@@ -328,6 +338,7 @@ HRESULT StandBy::OpenTarget(History::Moment request, Item item, int64_t playTime
     if (!item) return S_OK;
     const Turn opened(*this, item);    // until all that it begins with is open too, however long that takes
     if (from != From::WhereItIs) OpenInside(request, item, from == From::Position ? point.inItem : 0);
+    if (from != From::WhereItIs && !point.item) wait.ForFirstPicture(item, from, ToSeconds(point.inItem));
     wait.ForPictures(item);
     const bool hasFirstBreaks =
         point.isStart || (playTime < 0 && item->Breaks().IsBreakFirst(list_.owner.PlaybackRate() > 0));

@@ -56,6 +56,27 @@ struct SilentServer {
 
 }    // namespace
 
+// A film is decoded from its last key frame on. What is on air plays on until the first picture is there.
+TEST(PlaylistSteps, IntoTheMiddleOfAFilmLetNoPictureStand) {
+    const std::string film = MakeClip({.name = "one-key.mp4",
+                                       .frames = 250,
+                                       .width = 1280,
+                                       .height = 768,
+                                       .video = "-c:v libx264 -preset ultrafast -g 250 -pix_fmt yuv420p"});
+    for (const std::string in : {"0", "9.2"}) {
+        SCOPED_TRACE(in);
+        OnePass list;
+        list.Set("rate_control", "1");
+        list.Add(LongFilm());
+        list.Add(film, "in=" + in + " out=9.8");
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(10);
+        ASSERT_EQ(list.playlist->PlaylistPosSet(1, in == "0" ? 9.2 : 0, 0), S_OK);
+        list.record.WaitForEvent("EOL");
+        EXPECT_THAT(list.Runs(), testing::MatchesRegex("0-[0-9]+ 230-244"));
+    }
+}
+
 TEST(PlaylistSteps, TwoStartsAtOnceAreOne) {
     for (int round = 0; round < 20; ++round) {
         OnePass list;
