@@ -114,8 +114,9 @@ std::optional<FilmPart> BeginReel(AVFormatContext* input, int64_t byte, const Me
     if (!input || avformat_find_stream_info(input, nullptr) < 0) return {};
     FilmPart reel{.byte = byte, .offset = offset, .streams = GoOnWith(film, ReadMediaInfo(*input, false))};
     const int64_t told = reel.streams->streams[main].firstPacket;
-    const int64_t start = told == kNoTime ? reel.streams->start : told, pause = start + offset - end;
-    if (end != kNoTime && (pause < -kSecond / 2 || pause > ClockRepair::kLongestPause)) reel.offset = end - start;
+    const int64_t start = told == kNoTime ? reel.streams->start : told;
+    const int64_t pause = end == kNoTime ? 0 : start + offset - end;
+    if (pause < -kSecond / 2 || pause > ClockRepair::kLongestPause) reel.offset = end - start;
     reel.start = start + reel.offset;
     return reel;
 }
