@@ -304,7 +304,7 @@ bool CCoZItem::SetActive(ComPtr<CCoZItem> item) {
 
 // ---- Playing it ----
 
-HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
+HRESULT CCoZItem::ItemFilePlayStart(bool queued) {
     ComPtr<IUnknown> inner = InnerObject();
     if (!inner) return E_NOINTERFACE;
     object_.Bind();
@@ -317,9 +317,7 @@ HRESULT CCoZItem::ItemFilePlayStart(bool queued, double pauseSeconds) {
     }
     HRESULT hr = S_OK;
     if (file) {
-        auto start = [file, pauseSeconds] {
-            return pauseSeconds < 0 ? file->FilePlayStart() : file->FilePlayPause(pauseSeconds);
-        };
+        auto start = [file] { return file->FilePlayStart(); };
         const ePlayPhase phase = Phase();
         const bool isClosed = phase == ePP_Closed || phase == ePP_Failed || phase == ePP_Opening;
         const bool isFilm = !IsPlaylistItem() && !IsLiveItem();

@@ -101,8 +101,8 @@ public:
     void ShareLength();     // with the items that play the same object and don't know theirs yet
 
     // ---- It opens and closes, without asking the list ----
-    HRESULT ItemFilePlayStart(bool queued = false, double pauseSeconds = -1);    // below 0: it runs
-    HRESULT OpenList();                                                          // a nested one, without a start
+    HRESULT ItemFilePlayStart(bool queued = false);
+    HRESULT OpenList();    // a nested one, without a start
     // What its transitions fade through: read ahead on the pool, and kept until it closes.
     void ReadThroughPictures() { throughPictures_.Read(Tree().GetPropsNode()); }
     bool AwaitsThroughPictures() const { return throughPictures_.AreAwaited(); }

@@ -10,11 +10,10 @@ using Item = ItemList::Item;
 
 HRESULT ItemCalls::SendTo(IUnknown* item, double position, double preroll) {
     const StandBy::Move move(list_.standBy);
-    const History::Moment begin = History::Now();
     const double time = position == 0 ? list_.position.FirstPicture() : position;
     if (HRESULT hr = list_.position.OpenTarget(item, -1, time); FAILED(hr)) return hr;
     NestedList::OwnPlace place(list_);
-    const HRESULT hr = list_.play.SendSince(begin, [&] { return list_.position.PlaylistPosSet_I(item, time); });
+    const HRESULT hr = list_.play.SendSince(move.begin, [&] { return list_.position.PlaylistPosSet_I(item, time); });
     if (FAILED(hr)) return hr;
     place.Keep();
     list_.outer.Move(

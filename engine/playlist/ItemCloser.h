@@ -18,8 +18,8 @@ public:
     // That look comes in some seconds. Whoever opens an item ahead of its turn leaves it behind, and so does one who
     // turns away from what a client may want back at once.
     void KeepOpen(const ItemList::Item& item);
-    void Postpone(
-        const ItemList::Item& item);    // the same for what doesn't come next now: it is cued anew by its turn
+    // The same for what doesn't come next now: it is cued anew by its turn.
+    void Postpone(const ItemList::Item& item);
 
     // In any case, and at once. Waits for the threads that deliver its frames. full: for good; what a client holds up
     // is closed on another thread.

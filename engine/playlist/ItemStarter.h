@@ -95,7 +95,7 @@ public:
     bool IsOnItsWay(const ItemList::Item& item, ItemOpening::Clock::time_point turn);
 
     // What is open goes to the place where a client wants it on air, or the clock: until its first picture there is
-    // decoded, something else can play. False: it stays where it is.
+    // decoded, something else can play. False: nobody needs to wait for that.
     bool SendAhead(const ItemList::Item& item, From from, double position);
 
     // The request that the item is opened for; none: it is prepared. It is closed again if it isn't needed.

@@ -479,12 +479,14 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
 
 HRESULT NextItem::StartHere(bool inTurn, Start* start) {
     for (int32_t left = list_.items.Count(); left > 0; --left) {
+        if (list_.items.IndexOf(list_.items.Current()) < 0) return PLAYLIST_E_NOT_IN_LIST;
         const History::Moment begin = History::Now();
         Turn turn;
         const HRESULT hr = TakeTurns(list_.items.Current(), {.inTurn = inTurn, .begins = true}, &turn);
         std::ranges::copy(turn.missing, std::back_inserter(start->missing));
         if (turn.item) StandAt(turn.item.Get());
         start->item = std::move(turn.item);
+        if (FAILED(hr) && !start->missing.empty()) StandAt(start->missing.front());    // commands have had their turn
         if (hr != S_OK || start->item) return hr;
         if (!list_.history.Has(History::Moved, begin)) return S_FALSE;
     }
@@ -553,8 +555,8 @@ bool NextItem::StartTurn(const Item& item, Where where, Turn* turn) {
     using From = ItemStarter::From;
     using When = ItemStarter::When;
     const Item current = list_.items.Current();
-    if (where.begins) {
-        turn->item = list_.starter.StartOne(item, From::WhereItIs);
+    if (where.begins) {    // behind commands at its start
+        turn->item = list_.starter.StartOne(item, item == current ? From::WhereItIs : From::Start);
         return static_cast<bool>(turn->item);
     }
     // The item that a stopped list leaves starts from its beginning the next time, also when it was seeked.

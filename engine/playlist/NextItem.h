@@ -62,8 +62,8 @@ public:
         Where AtStart() const { return {.inTurn = inTurn, .starts = starts, .mayStop = mayStop}; }
     };
     void StandOnClosed(const ItemList::Item& item);    // the list has stopped, and opens it only when it starts
-    // Makes this the current item, or the next one that can be started and puts it on
-    // air if the list plays. Commands on the way are executed. S_FALSE: one of them keeps the list where it is.
+    // Makes this the current item, or the next one that can be started, and puts it on air if the list plays. Commands
+    // on the way are executed. S_FALSE: one of them keeps the list where it is.
     HRESULT NextItemCore(ItemList::Item target, Where where);
     // The same for the item whose turn it is, unless it has a start time: then its rule decides, see WaitRule.
     // PLAYLIST_S_WAITS: the list has paused or stopped where it was.

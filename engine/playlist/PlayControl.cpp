@@ -978,6 +978,7 @@ HRESULT PlayControl::StartFirst(Cause cause, StartedItem* started) {
     const HRESULT hr = list_.next.StartHere(cause == Cause::StopOver, &start);
     *started = std::move(start.item);
     if (SUCCEEDED(hr)) return *started ? S_OK : S_FALSE;
+    if (hr == PLAYLIST_E_NOT_IN_LIST) return hr;
     if (start.missing.empty() || HasOthersThatPlay(start.missing)) return PLAYLIST_E_END;
     const auto lacksMemory = [](const Item& item) { return item->Record()->opening.Get().result == E_OUTOFMEMORY; };
     return std::ranges::any_of(start.missing, lacksMemory) ? E_OUTOFMEMORY : E_FAIL;

@@ -165,6 +165,18 @@ TEST(PlaylistSteps, BehindACommandThatItsHandlerRemovesTheListGoesOn) {
         }
 }
 
+// The list stands on the film then.
+TEST(PlaylistSteps, ACommandInFrontOfAMissingFilmRunsOnce) {
+    OnePass list;
+    list.Set("object::file.check_at_add", "false");
+    ASSERT_EQ(list.playlist->PlaylistCommandAdd(u"mark", u"0.1", nullptr, nullptr, nullptr), S_OK);
+    list.Add("/nowhere.mp4");
+    for (int tries = 0; tries < 2; ++tries) EXPECT_TRUE(FAILED(list.Start()));
+    list.Add(LongFilm(), Pictures(0, 4));
+    EXPECT_EQ(list.Play(), "0-4");
+    EXPECT_EQ(list.Count("playlist-command"), 1);
+}
+
 // As a client does that keeps only what is to come. A pause behind it still shows its last picture.
 TEST(PlaylistSteps, AHandlerMayRemoveWhatHasJustEnded) {
     const struct {
