@@ -197,7 +197,7 @@ void Playback::SetRate(double rate) {
         if (!place_.SetRate(rate) || source_->IsNetwork()) return;
         // The delivery thread turns round: only it knows which frame was the last to be taken.
         place_.RequestTurn();
-        ++events_;
+        rest_.WakeUp();
         if (!positioning_) ReadFrom(place_.TurnAhead());
         wake_.notify_all();
     }
@@ -209,7 +209,7 @@ void Playback::SetPosition(double seconds, double lead) {
         Hold hold(lock_);
         position_ = Position{seconds, lead};
         pending_ = seconds;
-        ++events_;
+        rest_.WakeUp();
         wake_.notify_all();
         if (std::exchange(positioning_, true)) return;
     }
@@ -274,7 +274,7 @@ bool Playback::ShowOvertaken(Hold& hold) {
     while (!closing_ && (showsOvertaken_ ? CanDeliver() : isPutting_ && !isHeld_))
         if (wake_.wait_until(hold, limit) == std::cv_status::timeout) break;
     showsOvertaken_ = false;
-    ++events_;    // its refusal is no rest for the next one
+    rest_.WakeUp();    // its refusal is no rest for the next one
     return isHeld_;
 }
 
@@ -299,7 +299,7 @@ void Playback::ChooseStreams() {
         source_->Interrupt(true);
     } else {
         place_.RequestTurn();    // the frames read ahead have the old streams
-        ++events_;
+        rest_.WakeUp();
     }
     wake_.notify_all();
 }
@@ -330,7 +330,7 @@ bool Playback::Play(bool play) {
         Hold hold(lock_);
         const bool changes = play != std::exchange(playing_, play);
         hasBegun_ |= play;
-        if (play) ++events_;
+        if (play) rest_.WakeUp();
         if (play) ReadAgain();
         wake_.notify_all();
         if (play) return changes;
@@ -347,19 +347,19 @@ void Playback::ReadAgain() {
 void Playback::SetConnected(bool connected) {
     Hold hold(lock_);
     hasReceiver_ = connected;
-    if (connected) ++events_;
+    if (connected) rest_.WakeUp();
     if (connected) ReadAgain();
     wake_.notify_all();
 }
 
 bool Playback::CanDeliver() {
-    return playing_ && (!positioning_ || showsOvertaken_) && isBuffered_ && hasReceiver_ && !Rests();
+    return playing_ && (!positioning_ || showsOvertaken_) && isBuffered_ && hasReceiver_ && !rest_.Lasts();
 }
 
 // A live stream without a receiver, or stopped where another target interrupts it, or behind the end of its range, or
 // behind a picture that a pause holds.
 bool Playback::RunsUnseen() {
-    return hasBegun_ && (isHeld_ || !playing_ || !hasReceiver_ || Rests()) && source_->IsNetwork();
+    return hasBegun_ && (isHeld_ || !playing_ || !hasReceiver_ || rest_.Lasts()) && source_->IsNetwork();
 }
 
 // The oldest frame of such a stream goes when its time is over.
@@ -397,9 +397,9 @@ bool Playback::TakeNext(Delivery* next) {
         else
             wake_.wait(hold);
     }
-    restsSince_.reset();
+    rest_.End();
     isPutting_ = true;
-    *next = {{}, false, events_, place_.Stretch()};
+    *next = {{}, false, rest_.Moment(), place_.Stretch()};
     next->isOvertaken = std::exchange(showsOvertaken_, false);
     if (ready_.empty()) return true;
     if (source_->IsNetwork()) {
@@ -524,7 +524,7 @@ void Playback::Answered(Delivery& delivery, HRESULT hr) {
     if (outcome == FilmPlace::Outcome::HasBeenSeen && !positioning_) pending_.reset();
     if (outcome != FilmPlace::Outcome::Counts || closing_) return;
     if (answer == Answer::HandledEnd && frame.isLast) end_ = End::Told;
-    if (answer == Answer::HandledEnd || answer == Answer::NotTaken) restsSince_ = delivery.events;
+    if (answer == Answer::HandledEnd || answer == Answer::NotTaken) rest_.Begin(delivery.moment);
     if (answer != Answer::NotTaken && !positioning_) pending_.reset();
     restsAtEnd_ = hr == OUTPUT_E_HANDLED;
     if (answer == Answer::NotTaken) live_.PutBack(ready_, std::move(frame), delivery.isRepeat);
@@ -543,7 +543,7 @@ void Playback::AnsweredEnd(const Delivery& delivery, HRESULT hr) {
     if (hr == E_OUTOFMEMORY)    // told again: nothing else leads on to the next item
         wake_.wait_for(hold, std::chrono::milliseconds(10));
     else if (UnderstandAnswer(hr, true) == Answer::NotTaken)
-        restsSince_ = delivery.events;
+        rest_.Begin(delivery.moment);
     else
         end_ = End::Told;
 }
@@ -566,7 +566,7 @@ double Playback::NextPosition() {
 
 bool Playback::IsAtEnd() {
     Hold hold(lock_);
-    return (HasEnded() && !place_.MustTurn()) || (restsAtEnd_ && restsSince_ == events_);
+    return (HasEnded() && !place_.MustTurn()) || (restsAtEnd_ && rest_.Lasts());
 }
 
 void Playback::EndStream() {
@@ -574,7 +574,7 @@ void Playback::EndStream() {
     ready_.clear();
     pending_.reset();
     if (!HasEnded()) end_ = End::Reached;
-    ++events_;
+    rest_.WakeUp();
     wake_.notify_all();
 }
 

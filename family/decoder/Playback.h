@@ -10,6 +10,7 @@
 #include "family/decoder/FilmPlace.h"
 #include "family/decoder/LiveFrames.h"
 #include "foundation/SimpleThread.h"
+#include "packer/ReceiverAnswer.h"
 
 namespace nolvaret {
 
@@ -71,7 +72,7 @@ private:
     struct Delivery {
         ReadyFrame frame;    // none: the end is to be told
         bool isRepeat = false;
-        uint64_t events = 0;     // events_ when it was taken
+        uint64_t moment = 0;     // of rest_, when it was taken
         uint64_t stretch = 0;    // of the film
         double highSpeed = 0;    // for which it was read; 0: every frame is
         bool isOvertaken = false;
@@ -98,7 +99,6 @@ private:
     bool HasNext();
     bool AwaitsExactPicture() REQUIRES(lock_);
 
-    bool Rests() REQUIRES(lock_) { return restsSince_ == events_; }
     bool CanDeliver() REQUIRES(lock_);
     bool RunsUnseen() REQUIRES(lock_);
     bool DropFrame() REQUIRES(lock_);
@@ -137,8 +137,7 @@ private:
     bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
     bool isHeld_ GUARDED_BY(lock_) = false;       // the same frame, by a pause
     LiveFrames live_ GUARDED_BY(lock_);
-    uint64_t events_ GUARDED_BY(lock_) = 0;    // starts, positions, receivers, turns: each ends a rest
-    std::optional<uint64_t> restsSince_ GUARDED_BY(lock_);
+    Rest rest_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;
 
     // Rate and position
