@@ -42,8 +42,8 @@ std::vector<Item> FilmLengths::FindUnknown(const Item& owner, bool waits) const 
 }
 
 void FilmLengths::Learn(const Item& owner, const Item& item, bool waits) {
+    const int64_t known = item->GetItemPlayDuration();
     if (const auto list = item->InnerObject().As<IZContainerItem_I>()) {
-        const int64_t known = item->GetItemPlayDuration();
         list->LengthsLearn_I(waits);
         item->UpdateRange();    // that list tells us only when its locks are free
         if (item->GetItemPlayDuration() != known) item->IsBreak() ? owner->BreakChanged() : TakeNewDuration(item);
@@ -62,7 +62,13 @@ void FilmLengths::Learn(const Item& owner, const Item& item, bool waits) {
     const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
     while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
     list_.closer.Deactivate(item);
-    if (item->IsBreak()) owner->BreakChanged();
+    if (item->IsBreak() && item->GetItemPlayDuration() != known) owner->BreakChanged();
+}
+
+void FilmLengths::LearnOne(const Item& entry, bool waits) {
+    std::vector<Item> unknown;
+    if (ListHold hold(list_.locks, LockMode::Read, "LearnOne"); hold) unknown = FindUnknown(entry, waits);
+    for (const Item& item : unknown) Learn(entry, item, waits);
 }
 
 bool FilmLengths::LearnLength(int32_t* index, int64_t before, bool waits) {
@@ -88,12 +94,8 @@ void FilmLengths::LearnAll(bool waits) {
     const auto entries = std::make_shared<Entries>();
     if (ListHold hold(list_.locks, LockMode::Read, "LearnAll"); hold) entries->owners = list_.items.Items();
     const std::function<void()> learn = [this, entries, waits] {
-        for (size_t i = entries->next++; i < entries->owners.size(); i = entries->next++) {
-            const Item& owner = entries->owners[i];
-            std::vector<Item> unknown;
-            if (ListHold hold(list_.locks, LockMode::Read, "LearnAll"); hold) unknown = FindUnknown(owner, waits);
-            for (const Item& item : unknown) Learn(owner, item, waits);
-        }
+        for (size_t i = entries->next++; i < entries->owners.size(); i = entries->next++)
+            LearnOne(entries->owners[i], waits);
     };
     std::vector<std::future<void>> others;
     if (!ListLocks::IsInAnyStep())    // else they may need its locks

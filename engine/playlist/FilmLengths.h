@@ -17,8 +17,9 @@ public:
     // that time, or such breaks in it, and closes them again; the index goes on behind it. False: there is none.
     // `waits`: also for what another thread is opening.
     bool LearnLength(int32_t* index, int64_t before, bool waits);
-    void LearnLengths(int32_t index = 0);    // of all, one after the other on the pool
-    void LearnAll(bool waits);               // now, beside each other
+    void LearnOne(const ItemList::Item& entry, bool waits);    // and of its breaks
+    void LearnLengths(int32_t index = 0);                      // of all, one after the other on the pool
+    void LearnAll(bool waits);                                 // now, beside each other
     void TakeNewDuration(const ItemList::Item& item);
     void FollowGrowth();    // of recordings that play while they are still written: what follows them begins later
     void CountAsMissing(const ItemList::Item& item, bool isMissing = true);    // or a break

@@ -79,7 +79,7 @@ HRESULT ItemCalls::GiveNews(IUnknown* item, const char16_t* path, const char16_t
 
 HRESULT ItemCalls::FollowChange(IUnknown* item) {
     if (const Item task = CCoZItem::Of(item)) list_.scheduler.MoveTask(task.Get(), ScheduledStarts::OfTask(task));
-    bool isNew = false;    // another film, which takes the others elsewhere once its length is known
+    std::vector<Item> unknown;    // other films, which take what follows elsewhere once their length is known
     {
         ListHold hold(list_.locks, LockMode::Write, "ItemChanged_I");
         if (!hold) return Z_E_LOCK_GIVEN_UP;
@@ -87,10 +87,11 @@ HRESULT ItemCalls::FollowChange(IUnknown* item) {
             list_.items.ListChanged(changed, true);
             if (changed->IsPlaylistItem()) changed->Record()->opening.Forget();    // it may have something to play
             const bool isFilm = !changed->IsPlaylistItem() && !changed->IsCommand();
-            isNew |= isFilm && changed->LacksLength();
+            if (isFilm && changed->LacksLength()) unknown.push_back(changed);
         }
     }
-    if (isNew && ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object")) list_.lengths.LearnLengths();
+    if (ReadOption(list_.owner.Tree(), list_options::kCheckAtAdd, "object"))
+        for (const Item& film : unknown) list_.Later({}, [this, film] { list_.lengths.LearnOne(film, false); });
     if (list_.WaitsForItsTurn())
         list_.owner.Output().PackerDeliveriesAbort_I();    // the picture that waits may lie behind its end now
     list_.play.EndVainWait();

@@ -164,6 +164,8 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
         target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
         target = FindGoal(target);
     }
+    const bool hasBreaksBefore = target.item && target.time > 0 && target.item->Breaks().Count() > 0;
+    if (hasBreaksBefore && !list_.locks.IsInStep() && !IsDeliveringThread()) list_.lengths.LearnOne(target.item, true);
     if (reason == Reason::Start && target.item == list_.items.Current()) target.time = -1;
     return list_.standBy.OpenTarget(target.item, target.time, reason == Reason::Time);
 }

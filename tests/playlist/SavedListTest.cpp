@@ -256,6 +256,19 @@ TEST_F(SavedList, KeepsTimecodesForTheFilmThatComes) {
     }
 }
 
+// Only its file tells how long the advert is, and nobody has opened that yet.
+TEST_F(SavedList, CountsTheAdvertsBeforeAPlaceInAFilm) {
+    const std::string film = MakeClip({.frames = 100}), advert = MakeClip({.frames = 25});
+    list.Set("object::file.check_at_add", "false");
+    ASSERT_EQ(Load("<playlist><file path='" + film + "' out='4'><breaks><file path='" + advert +
+                   "' break_pos='0.4'/></breaks></file></playlist>"),
+              S_OK);
+    ASSERT_EQ(list.playlist->PlaylistPosSet(0, 3, 0), S_OK);
+    double position = 0;
+    At(list, 0)->FilePosGet(&position);
+    EXPECT_NEAR(position, 2, 0.05);
+}
+
 TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
     saved.Add("red");
     Save(saved, folder / "whole.xml");
