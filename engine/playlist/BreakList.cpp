@@ -21,6 +21,8 @@ int64_t FarEnd(bool forward) { return forward ? kLast : kFirst; }
 
 }    // namespace
 
+bool BreakList::Window::HasAll() const { return reach == kFirst || reach == kLast; }
+
 BreakList::BreakList() = default;
 
 BreakList::~BreakList() = default;
@@ -88,7 +90,7 @@ bool BreakList::SetTime(int32_t index, double seconds) {
     entry.seconds = seconds;
     entry.isAwaited = entry.isLate = false;
     const bool isBehind = window_ && (KeyOf(seconds) < window_->cursor) == forward_;
-    entry.wasPassed &= isBehind || entry.item == playing_;    // else it was moved to play again
+    entry.wasPassed &= isBehind || entry.item == playing_.item;    // else it was moved to play again
     Insert(std::move(entry));
     return true;
 }
@@ -97,7 +99,7 @@ HRESULT BreakList::Remove(IUnknown* identity, std::vector<Item>* removed) {
     auto isIt = [identity](const Item& item) { return (item ? item->Identity() : nullptr) == identity; };
     Hold hold(lock_);
     if (entries_.empty()) return Z_E_EMPTY;
-    if (isIt(playing_)) return Z_E_BUSY;
+    if (isIt(playing_.item)) return Z_E_BUSY;
     const auto found = std::ranges::find_if(entries_, isIt, &Entry::item);
     if (found == entries_.end()) return Z_E_NO_ENTRY;
     removed->push_back(std::move(found->item));
@@ -113,7 +115,7 @@ HRESULT BreakList::RemoveRun(int32_t index, int32_t extraCount, std::vector<Item
     if (std::abs(int64_t{index}) >= count) return Z_E_INDEX;
     const int64_t last = std::min(at + std::max(extraCount, 0), count - 1);
     for (int64_t i = std::max<int64_t>(at + std::min(extraCount, 0), 0); i <= last; ++i)
-        if (entries_[i].item != playing_) removed->push_back(std::exchange(entries_[i].item, nullptr));
+        if (entries_[i].item != playing_.item) removed->push_back(std::exchange(entries_[i].item, nullptr));
     std::erase_if(entries_, [](const Entry& entry) { return !entry.item; });
     Recount();
     return S_OK;
@@ -144,8 +146,8 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     auto isBehindEnd = [&range, forward = forward_](int64_t place) {
         return range.out > range.in && (forward ? place > range.out + kSameTime : place < range.in);
     };
-    if (window_ && isBehindEnd(window_->cursor)) window_ = {end, isOver_ ? FarEnd(forward_) : end};
-    if (isBehindEnd(playingKey_)) playingKey_ = end;
+    if (window_ && isBehindEnd(window_->cursor)) window_ = {end, window_->HasAll() ? window_->reach : end};
+    if (isBehindEnd(playing_.key)) playing_.key = end;
     std::vector<Entry> moved;
     for (size_t i = 0; Entry & entry : entries_) {
         if (i < lengths.size() &&
@@ -170,20 +172,20 @@ void BreakList::ResortBreak(const Range& range, const std::vector<Entry>& length
     Recount();
 }
 
-bool BreakList::FollowShift(int64_t shift) {
+int64_t BreakList::FollowShift(int64_t shift) {
     Hold hold(lock_);
     const int64_t by = shift - std::exchange(shift_, shift);
-    if (by == 0 || !window_) return window_.has_value();
+    if (by == 0 || !window_) return by;
     movedInPass_ += by;
     const auto follow = [by](int64_t& time) { time += time == kFirst || time == kLast ? 0 : by; };
     follow(window_->cursor);
-    if (!isOver_) follow(window_->reach);
+    follow(window_->reach);
     if (expected_) *expected_ += by;
-    playingKey_ += by;
-    playsLate_ |= static_cast<bool>(playing_);
+    playing_.key += by;
+    playing_.isLate |= static_cast<bool>(playing_.item);
     unseen_ += by;
     unsorted_ += by;
-    return true;
+    return by;
 }
 
 void BreakList::FollowStood(int64_t stood) {
@@ -232,7 +234,7 @@ int64_t BreakList::PassedOver() const {
     int64_t time = movedInPass_;
     for (const Entry& entry : entries_) {
         const bool isBehind = (entry.key < window_->cursor) == forward_;
-        if (isBehind && !entry.wasPassed && !entry.isAwaited && entry.item != playing_) time += entry.Share();
+        if (isBehind && !entry.wasPassed && !entry.isAwaited && entry.item != playing_.item) time += entry.Share();
     }
     return time;
 }
@@ -247,11 +249,8 @@ BreakList::PlayPoint BreakList::MapPlayPosToBreak(int64_t playTime, bool forward
         if (!isKnown || entry.playPosition > playTime + kSameTime) break;
         if (!entry.isInRange) continue;
         const int64_t inBreak = std::max<int64_t>(playTime - entry.playPosition, 0);
-        if (inBreak + kSameTime < entry.Share()) {
-            Entry there = entry;
-            if (entry.item == playing_ && playsLate_) there.key = playingKey_;    // the item has come further
-            return PointInBreak(there, inBreak, forward);
-        }
+        const bool playsLate = entry.item == playing_.item && playing_.isLate;    // the item has come further
+        if (inBreak + kSameTime < entry.Share()) return PointInBreak(playsLate ? playing_ : entry, inBreak, forward);
         if (entry.isCommand && inBreak <= kSameTime) {    // it runs behind the frame there, as it does in play
             point.inItem = entry.key - range_.in;
             break;
@@ -286,11 +285,11 @@ BreakList::PlayPoint BreakList::PointInBreak(const Entry& entry, int64_t inBreak
 
 BreakList::PlayPoint BreakList::BehindPlaying(bool forward) const {
     Hold hold(lock_);
-    if (!playing_) return {.isOver = true};
+    if (!playing_.item) return {.isOver = true};
     // The in point may have moved since, and that break with it.
-    const auto entry = std::ranges::find(entries_, playing_, &Entry::item);
-    const bool isAtIn = !playsLate_ && entry != entries_.end() && entry->key - range_.in < kSameTime;
-    return PointInBreak({.item = playing_, .key = isAtIn ? entry->key : playingKey_}, 0, forward);
+    const auto entry = std::ranges::find(entries_, playing_.item, &Entry::item);
+    const bool isAtIn = !playing_.isLate && entry != entries_.end() && entry->key - range_.in < kSameTime;
+    return PointInBreak(isAtIn ? *entry : playing_, 0, forward);
 }
 
 // ---- Playing ----
@@ -301,7 +300,6 @@ void BreakList::Rewind() {
     window_.reset();
     expected_.reset();
     unseen_ = unsorted_ = movedInPass_ = 0;
-    isOver_ = false;
 }
 
 void BreakList::EndPass() {
@@ -335,7 +333,6 @@ void BreakList::MoveTo(const PlayPoint& point, bool forward) {
     expected_ = range_.in + point.inItem;
     unseen_ = unsorted_ = 0;
     forward_ = forward;
-    isOver_ = point.isOver;
 }
 
 BreakList::Window BreakList::StartWindow(bool forward) const {
@@ -345,13 +342,13 @@ BreakList::Window BreakList::StartWindow(bool forward) const {
 }
 
 BreakList::Window BreakList::ChainWindow(bool forward) const {
-    const Window now = forward == forward_ ? CurrentWindow(forward) : Window{playingKey_, playingKey_};
+    const Window now = forward == forward_ ? CurrentWindow(forward) : Window{playing_.key, playing_.key};
     const int64_t near = range_.frame - kSameTime;    // a whole frame isn't, however many breaks share this one's time
     const int64_t first = range_.in + kSameTime;      // the item's first frame lies between the breaks there and others
-    int64_t reach = forward ? playingKey_ + near : playingKey_ - near;
-    if ((playingKey_ < first) != (reach < first)) reach = first;
-    return forward ? Window{std::max(now.cursor, playingKey_ + 1), std::max(now.reach, reach)}
-                   : Window{std::min(now.cursor, playingKey_), std::min(now.reach, reach)};
+    int64_t reach = forward ? playing_.key + near : playing_.key - near;
+    if ((playing_.key < first) != (reach < first)) reach = first;
+    return forward ? Window{std::max(now.cursor, playing_.key + 1), std::max(now.reach, reach)}
+                   : Window{std::min(now.cursor, playing_.key), std::min(now.reach, reach)};
 }
 
 const BreakList::Entry* BreakList::Find(Window window, bool forward, bool isNewPass, bool withCommands) const {
@@ -393,7 +390,7 @@ bool BreakList::GoTo(const Z_TIME& time, bool forward) {
     if (hasJumped) MarkPassed(window_->cursor, forward);
     expected_ = time.rtStartTime;
     forward_ = forward;
-    isOver_ = false;
+    if (window_->HasAll()) window_->reach = window_->cursor;    // it has got more to show
     return hasJumped;
 }
 
@@ -426,12 +423,11 @@ void BreakList::MarkOver(bool forward) {
     if (window_ && forward != forward_) MarkPassed(now.cursor, forward);
     window_ = {now.cursor, FarEnd(forward)};
     forward_ = forward;
-    isOver_ = true;
 }
 
 bool BreakList::IsOver() const {
     Hold hold(lock_);
-    return isOver_;
+    return window_ && window_->HasAll();
 }
 
 bool BreakList::HasBreakAtEnd(bool forward) {
@@ -468,9 +464,7 @@ bool BreakList::IsDueBefore(const Z_TIME& next, bool forward) {
 
 void BreakList::GoOnBehindEnd() {
     Hold hold(lock_);
-    if (!isOver_) return;
-    isOver_ = false;
-    window_->reach = window_->cursor;    // MarkOver or a position has set it
+    if (window_ && window_->HasAll()) window_->reach = window_->cursor;
 }
 
 void BreakList::ChainOn(bool forward) {
@@ -532,7 +526,7 @@ std::vector<BreakList::Entry> BreakList::FindNextBreaks(bool forward, Search sea
     std::vector<Entry> found;
     Hold hold(lock_);
     const bool isNewPass = search == Search::FromStart || search == Search::AtStart;
-    Window window = isNewPass ? StartWindow(forward) : playing_ ? ChainWindow(forward) : CurrentWindow(forward);
+    Window window = isNewPass ? StartWindow(forward) : playing_.item ? ChainWindow(forward) : CurrentWindow(forward);
     if (search == Search::Ahead || search == Search::FromStart) window.reach = FarEnd(forward);
     while (const Entry* next = Find(window, forward, isNewPass, false)) {
         found.push_back(*next);
@@ -543,12 +537,12 @@ std::vector<BreakList::Entry> BreakList::FindNextBreaks(bool forward, Search sea
 
 BreakList::Item BreakList::GetPlayingBreak() const {
     Hold hold(lock_);
-    return playing_;
+    return playing_.item;
 }
 
 int64_t BreakList::PlayingKey() const {
     Hold hold(lock_);
-    return playingKey_;
+    return playing_.key;
 }
 
 bool BreakList::SetPlaying(Item item) {
@@ -556,16 +550,15 @@ bool BreakList::SetPlaying(Item item) {
     Hold hold(lock_);
     const auto found = isAsked ? std::ranges::find(entries_, item, &Entry::item) : entries_.end();
     if (found == entries_.end()) {
-        playing_ = nullptr;    // its entry still holds it
+        playing_.item = nullptr;    // its entry still holds it
         return !isAsked;
     }
-    playing_ = found->item;
-    playingKey_ = found->key;
-    playsLate_ = found->hasClockTime || found->isLate;
-    if (!playsLate_) return true;
-    playingKey_ = expected_.value_or(range_.in);    // where the item is, but not behind what is still due there
+    playing_ = *found;
+    playing_.isLate |= found->hasClockTime;
+    if (!playing_.isLate) return true;
+    playing_.key = expected_.value_or(range_.in);    // where the item is, but not behind what is still due there
     if (const Entry* next = Find(CurrentWindow(forward_), forward_))
-        playingKey_ = forward_ ? std::min(playingKey_, next->key - 1) : std::max(playingKey_, next->key + 1);
+        playing_.key = forward_ ? std::min(playing_.key, next->key - 1) : std::max(playing_.key, next->key + 1);
     return true;
 }
 

@@ -79,9 +79,9 @@ public:
     // After a change of the item's range or of its breaks. `lengths`: of Entries(), with `duration`, `hasClockTime` and
     // `clockTime` as they are now.
     void ResortBreak(const Range& range, const std::vector<Entry>& lengths);
-    // The item is a nested list, whose pictures have moved so far in its time (ItemList::Shift): that is no seek.
-    // False: at the start of a pass it has no place that could move.
-    bool FollowShift(int64_t shift);
+    // The item's pictures have moved so far in its time (see FilmState): that is no seek. Returns how far since the
+    // last call.
+    int64_t FollowShift(int64_t shift);
     // The item's last picture has stood for so long, in its time: the breaks there come with its next frame.
     void FollowStood(int64_t stood);
 
@@ -165,6 +165,8 @@ private:
     // Forwards the breaks from `cursor` up to `reach` are due, backwards those below `cursor` down to `reach`.
     struct Window {
         int64_t cursor, reach;
+
+        bool HasAll() const;    // that are left: the item has shown its last frame
     };
     Window StartWindow(bool forward) const REQUIRES(lock_);
     Window CurrentWindow(bool forward) const REQUIRES(lock_);
@@ -190,11 +192,8 @@ private:
     int64_t movedInPass_ GUARDED_BY(lock_) = 0;            // of that since the pass began
     int64_t unseen_ GUARDED_BY(lock_) = 0;                 // what the frames that come don't show yet
     int64_t unsorted_ GUARDED_BY(lock_) = 0;               // since the last ResortBreak
-    bool isOver_ GUARDED_BY(lock_) = false;
     uint64_t pass_ GUARDED_BY(lock_) = 0;
-    Item playing_ GUARDED_BY(lock_);
-    int64_t playingKey_ GUARDED_BY(lock_) = 0;
-    bool playsLate_ GUARDED_BY(lock_) = false;    // that isn't its own place, but the item's
+    Entry playing_ GUARDED_BY(lock_);    // as it was when it began; one that is late has the item's place for its own
 };
 
 }    // namespace nolvaret

@@ -84,7 +84,7 @@ bool IsSameItem(IUnknown* a, IUnknown* b) {
 
 ComPtr<IZObject> ResolveInnerObject(IUnknown* object) { return PlayerOf(object).As<IZObject>(); }
 
-CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) : isBackground_(inner && !container) {
+CCoZItem::CCoZItem(IUnknown* inner, IUnknown* container) {
     InitProps(kItemProps);
     container_.Set(container);
     Begin(inner);
@@ -247,7 +247,7 @@ void CCoZItem::UpdateGoal() {
     const ItemCommand::Values command = command_.Get();
     const bool skips = EqualNoCase(command.name, "skip"), seeks = EqualNoCase(command.name, "seek_list");
     std::optional<ListPlace> goal;
-    if ((skips || seeks) && (!command.target || command.isAbove) && !command.targetName)
+    if ((skips || seeks) && (!command.target || LeadsHere(command.target.Get())) && !command.targetName)
         goal = FindListPlace(nullptr, command.name, command.param, 0);
     times_->isGoalAhead = skips;
     times_->goalMs = goal ? static_cast<int32_t>(std::clamp(goal->time * 1000, 0.0, 1e9)) : 0;
@@ -384,7 +384,7 @@ HRESULT CCoZItem::CloseInner(bool full, bool hasLeft, bool pluginsLeave) {
 }
 
 HRESULT CCoZItem::RestItem(bool pluginsLeave) {
-    const bool isRemoved = times_->index < 0 && !isBackground_;    // while it was in use: nothing else closes it
+    const bool isRemoved = times_->index < 0 && !IsBackground();    // while it was in use: nothing else closes it
     if (!IsLiveItem()) return CloseInner(false, false, pluginsLeave || isRemoved);
     throughPictures_.Forget();
     if (const ComPtr<IZFile> live = InnerFile()) live->FilePlayStop(0);

@@ -88,7 +88,7 @@ public:
     // ================ For the playlist ================
 
     bool IsSkipped() { return ReadOption(Tree(), item_options::kSkip); }
-    bool IsBackground() const { return isBackground_; }    // it was made for one, and is no entry of a list
+    bool IsBackground() const { return !IsCommand() && container_.IsNone(); }    // it was made for one
     // To a client: the path, or the command, and a reference. Either pointer may be null.
     HRESULT HandOut(BSTR* pathOrCommand, IZItem** item, FilmTarget target = FilmTarget::Present);
     static ComPtr<CCoZItem> Of(IUnknown* identity);    // of an object that is known to be one
@@ -175,7 +175,6 @@ private:
     HRESULT PersistLoad_I(const XMLParse::XMLNodePtr& document, const std::string& basePath,
                           const XMLParse::XMLNodePtr& params) override;
 
-    const bool isBackground_;
     CAutoObj<CCoZItem> standsFor_;
     ItemCommand command_{Tree()};
     std::atomic<bool> targetDefault_{false};

@@ -12,6 +12,7 @@ public:
     void Set(IUnknown* container) {
         link_.Set(QueryFor<IZContainer_I>(container) ? QueryFor<IZLink_I>(container) : nullptr);
     }
+    bool IsNone() const { return !link_.Get(); }    // there has never been one
     // With a reference for the time of a call; empty once the container has gone.
     ComPtr<IZContainer_I> Get() const {
         ComPtr<IZLink_I> link = link_.Get();

@@ -1,6 +1,5 @@
 // Asks the disk of a film whether it answers.
 #pragma once
-#include <algorithm>
 #include <chrono>
 #include <future>
 #include <memory>
@@ -21,8 +20,7 @@ public:
     void Ask(const std::string& path) {
         Hold hold(lock_);
         if (look_ && path == look_->path && !look_->IsAnswered()) return;
-        if (look_) cameBack_ = std::max(cameBack_, look_->CameBack());
-        look_ = std::make_shared<Look>(path);
+        look_ = std::make_shared<Look>(path, look_ ? look_->CameBack() : Clock::time_point());
         look_->end = StartWork([answer = look_->answer, path] {
             answer->film = StampFile(path);
             answer->at = Clock::now();
@@ -50,7 +48,7 @@ public:
     // It has answered again since then, behind a silence.
     bool HasComeBackSince(Clock::time_point time) {
         Hold hold(lock_);
-        return std::max(cameBack_, look_ ? look_->CameBack() : Clock::time_point()) >= time;
+        return look_ && look_->CameBack() >= time;
     }
 
 private:
@@ -59,23 +57,23 @@ private:
         Clock::time_point at;
     };
     struct Look {
-        explicit Look(std::string target) : path(std::move(target)) {}
+        Look(std::string target, Clock::time_point cameBack) : path(std::move(target)), cameBackBefore(cameBack) {}
         bool IsAnswered() const { return end.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
-        // When it gave the film, if that ended a silence; else no time.
+        // When it gave the film last behind a silence; no time: never.
         Clock::time_point CameBack() const {
             const bool cameBack = IsAnswered() && answer->film && answer->at - asked >= std::chrono::seconds(1);
-            return cameBack ? answer->at : Clock::time_point();
+            return cameBack ? answer->at : cameBackBefore;
         }
 
         const std::string path;
+        const Clock::time_point cameBackBefore;
         const Clock::time_point asked = Clock::now();
         const std::shared_ptr<Answer> answer = std::make_shared<Answer>();    // the work's own: it may never end
         std::future<void> end{};
     };
 
     Lock lock_;
-    std::shared_ptr<Look> look_ GUARDED_BY(lock_);      // the last one
-    Clock::time_point cameBack_ GUARDED_BY(lock_){};    // by the answers before that
+    std::shared_ptr<Look> look_ GUARDED_BY(lock_);    // the last one
 };
 
 }    // namespace nolvaret

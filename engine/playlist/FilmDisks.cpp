@@ -135,7 +135,7 @@ void GoneFilms::Look(const Item& first) {
     };
     const auto files = std::make_shared<Files>();
     gone_.clear();
-    if (isSilent_) return;
+    if (look_.valid() && look_.wait_for(std::chrono::seconds(0)) != std::future_status::ready) return;
     {
         ListHold hold(list_.locks, LockMode::Read, "GoneFilms");
         for (Item item = first; hold && item && gone_.size() < kMostInOneLook;
@@ -147,14 +147,14 @@ void GoneFilms::Look(const Item& first) {
             files->paths.push_back(path);
         }
     }
-    const std::future<void> end = StartWork([files] {
+    look_ = StartWork([files] {
         std::error_code error;
         for (const std::string& path : files->paths) {
             if (std::filesystem::status(path, error).type() != std::filesystem::file_type::not_found) return;
             ++files->gone;
         }
     });
-    isSilent_ = end.wait_for(kQuickLook) != std::future_status::ready;
+    look_.wait_for(kQuickLook);
     gone_.resize(files->gone);
 }
 

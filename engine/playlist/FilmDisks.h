@@ -1,6 +1,7 @@
 // What the disks of the films say. One that doesn't answer, or has lost them, costs its time once and not for each
 // film.
 #pragma once
+#include <future>
 #include <set>
 #include <string>
 #include <vector>
@@ -50,7 +51,7 @@ private:
     PlaylistParts& list_;
     ItemList::Item before_;
     std::vector<ItemList::Item> gone_;
-    bool isSilent_ = false;    // their disk
+    std::future<void> look_{};    // the last one: their disk may not have answered yet
 };
 
 }    // namespace nolvaret

@@ -34,10 +34,10 @@ ItemCommand::Values ItemCommand::Get() const {
     std::optional<std::string> text;
     {
         Hold hold(lock_);
-        values = {name_, {}, target_, isAbove_, targetName_};
+        values = {name_, {}, target_, targetName_};
         text = text_;
     }
-    if (const auto link = values.isAbove ? values.target.As<IZLink_I>() : nullptr)
+    if (const auto link = values.target.As<IZLink_I>())
         values.target = ComPtr<IUnknown>::Attach(link->LinkedObject_I());
     values.param = text ? *text : TrimText(SaveToStream(props_.FindPropsNode(), {.exclude = kOfTheList}));
     return values;
@@ -61,7 +61,6 @@ void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* t
         name_ = TrimText(name);
         text_ = isList ? std::nullopt : std::optional<std::string>(param);
         std::swap(target_, next);
-        isAbove_ = isAbove;
         targetName_.reset();
     }
     XMLNodePtr props = props_.GetPropsNode();
@@ -73,7 +72,6 @@ void ItemCommand::SetTarget(IUnknown* target, bool isAbove) {
     ComPtr<IUnknown> next = ToKeep(target, isAbove);
     Hold hold(lock_);
     std::swap(target_, next);
-    isAbove_ = isAbove;
 }
 
 bool ItemCommand::HasParameters() const {

@@ -25,7 +25,6 @@ public:
         std::string name;     // empty: none
         std::string param;    // properties as a list: "a='1' b='two words'"
         ComPtr<IUnknown> target;
-        bool isAbove = false;                     // that holds the command, or leads to it
         std::optional<std::string> targetName;    // of the target in the document that the command comes from
     };
     Values Get() const;
@@ -34,7 +33,7 @@ public:
     std::optional<std::string> ParamText() const;
 
     // A list of attributes as `param` replaces the item's properties; any other text removes them.
-    // isAbove: see Values.
+    // isAbove: the target holds the command, or leads to it.
     void Set(std::string_view name, std::string_view param, IUnknown* target, bool isAbove);
     void SetTarget(IUnknown* target, bool isAbove);
     // That text, if it is the value of this parameter.
@@ -53,7 +52,6 @@ private:
     std::string name_ GUARDED_BY(lock_);
     std::optional<std::string> text_ GUARDED_BY(lock_);
     ComPtr<IUnknown> target_ GUARDED_BY(lock_);    // or a link to it
-    bool isAbove_ GUARDED_BY(lock_) = false;
     std::optional<std::string> targetName_ GUARDED_BY(lock_);
 };
 

@@ -32,7 +32,7 @@ void ItemList::SetCurrent(Item item) {
     Replace(current_, item);
     if (left == item) return;
     origin_ = OriginOf(item);
-    kept_ = item.Get();
+    if (kept_ || plays_) kept_ = item.Get();
     RecountSkipped(left);
     RecountSkipped(item);
     if (item && IndexOf(item) < IndexOf(left)) CountPassed();
@@ -111,7 +111,6 @@ void ItemList::Clear() {
     for (const Item& item : items_) MarkRemoved(item);
     times_.clear();
     items_.clear();
-    isUnderWay_ = false;
     duration_ = 0;
     firstSpecified_ = kNone;
 }
@@ -242,7 +241,10 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     // The items before the first start time take theirs from it.
     const bool isSpecified = from && from->Times().AsLeader().time != kNoTime;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    UpdateTimesFrom(reachesBack || hasGoals_ ? 0 : first, from, !from || led || leads);
+    // What a command before it leaves out lies anywhere behind that.
+    const auto leadsOn = [](const EntryTimes* times) { return times->goalMs != 0; };
+    const bool hasGoals = std::any_of(times_.begin(), times_.begin() + first, leadsOn);
+    UpdateTimesFrom(reachesBack || hasGoals ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
     CountShift();
 }
@@ -263,7 +265,7 @@ void ItemList::RecountSkipped(const Item& item) {
 }
 
 void ItemList::SetPlaying(bool plays) {
-    if (plays) isUnderWay_ = true;
+    if (plays && !kept_) kept_ = Current().Get();
     if (plays_.exchange(plays) != plays) RecountSkipped(Current());
 }
 
@@ -273,7 +275,7 @@ void ItemList::EndCurrent() {
 }
 
 void ItemList::EndPass() {
-    isUnderWay_ = false;
+    kept_ = nullptr;
     CountPassed();
 }
 
@@ -281,7 +283,7 @@ void ItemList::EndPass() {
 void ItemList::CountPassed() {
     ListHold hold(locks_, LockMode::Write, "CountPassed");
     if (!hold || firstSpecified_ == kNone) return;
-    const CCoZItem* kept = std::exchange(kept_, nullptr);
+    const CCoZItem* kept = kept_.exchange(nullptr);
     ListChanged(nullptr, false);
     kept_ = kept;
 }
@@ -411,7 +413,7 @@ bool ItemList::IsTimeKnown(int32_t index) const {
 
 // In this pass. Not while it is ahead of the start time from which the entry counts, since it comes there again then.
 bool ItemList::HasComeTo(int32_t index) const {
-    return isUnderWay_ && index >= firstSpecified_ && items_[index].Get() == kept_ &&
+    return index >= firstSpecified_ && items_[index].Get() == kept_ &&
            WithDate(times_[index]->start.OnClock(0)) < scheduler_.Time() + kMoment;
 }
 
@@ -429,7 +431,6 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
                                        : firstSpecified_ != kNone ? times_[firstSpecified_]->AsLeader()
                                                                   : ItemStartTime::Leader{};
     int32_t leader = -1;
-    hasGoals_ = hasGoals_ && first > 0;
     bool isKnown = first > firstSpecified_ && IsTimeKnown(first);    // else nothing follows there
     std::vector<Scheduler::Follower> followers;
     const auto moveFollowers = [&] {
@@ -476,7 +477,6 @@ void ItemList::UpdateTimesFrom(int32_t first, const Item& changed, bool hasNewLe
         }
         offset += DurationAt(index);
         PassEntry(index, &time, &waits, &begin);
-        hasGoals_ = hasGoals_ || times.goalMs != 0;
         isKnown = isKnown && HasLength(index);
     }
     duration_ = offset;

@@ -138,12 +138,12 @@ private:
     Bound<double> in_, out_;
     std::vector<Item> items_;
     std::vector<EntryTimes*> times_;    // of the same items, so that a walk over the list needn't touch them
-    bool hasGoals_ = false;             // some of its commands: see EntryTimes
     int32_t firstSpecified_ = kNone;    // the first entry that has a start time or holds one: see EntryTimes::AsLeader
     CAutoObj<CCoZItem> current_, next_, background_;
     std::atomic<bool> forward_{true}, plays_{false}, isOver_{false};
-    std::atomic<bool> isUnderWay_{false};    // a pass, in which the list may also wait or have been stopped
-    const CCoZItem* kept_ = nullptr;         // the entry on air, or that in the place of one that was removed
+    // The entry to which a pass has come, or that in the place of one that was removed. The list may also wait there or
+    // have been stopped. None: the next start begins another pass.
+    std::atomic<const CCoZItem*> kept_{nullptr};
     std::atomic<int64_t> duration_{0};
     std::atomic<bool> jumped_{false};
     std::atomic<int64_t> shift_{0};

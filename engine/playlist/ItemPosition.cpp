@@ -47,9 +47,7 @@ bool IsBeginning(double position, const PlayRange::Values& range, IZFile* file) 
 
 void ItemPosition::Begin(IUnknown* object) {
     object_.Begin(QueryFor<IUnknown>(object));
-    const int64_t shift = Film().shift;
-    Hold hold(positionLock_);
-    shift_ = shift;
+    Breaks().FollowShift(Film().shift);
 }
 
 // ---- Range, length and speed ----
@@ -158,23 +156,22 @@ int64_t ItemPosition::PlayPosition() const {
 void ItemPosition::SetPositions(int64_t position, int64_t played, bool isOfFrame) {
     const NestedList nested(&Owner());
     Hold hold(positionLock_);
-    if (isOfFrame && IsDeliveryRecalled()) return;    // a seek leads elsewhere
-    if (nested) shift_ = nested->items.Shift();
+    if (isOfFrame && IsDeliveryRecalled()) return;              // a seek leads elsewhere
+    if (nested) Breaks().FollowShift(nested->items.Shift());    // the position has
     position_ = position;
     playPosition_ = played;
 }
 
 void ItemPosition::FollowShift(int64_t shift) {
-    const bool isList = IsPlaylistItem(), hasPlace = Breaks().FollowShift(shift);
-    const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak();
-    Hold hold(positionLock_);
-    const int64_t by = shift - std::exchange(shift_, shift);
-    if (!isList) {
-        hold.unlock();
-        if (by != 0) QueueWork([item = ComPtr<CCoZItem>(&Owner())] { item->BreakChanged(); });    // its range has moved
+    if (!IsPlaylistItem()) {
+        if (Breaks().FollowShift(shift) == 0) return;
+        QueueWork([item = ComPtr<CCoZItem>(&Owner())] { item->BreakChanged(); });    // its range has moved
         return;
     }
-    if (!hasPlace) return;
+    const ComPtr<CCoZItem> playing = Breaks().GetPlayingBreak();
+    Hold hold(positionLock_);
+    const int64_t by = Breaks().FollowShift(shift);
+    if (!Breaks().Now().cursor) return;    // at the start of a pass there is no place that could move
     position_ += by;
     if (!playing || playing->HasClockTime()) playPosition_ += by;    // else it is the break's, which stays
 }

@@ -116,9 +116,8 @@ private:
 
     LiveItemTime live_;
     std::atomic<double> rateFactor_{1.0};
-    mutable Lock positionLock_;
+    mutable Lock positionLock_;    // before that of the breaks
     int64_t position_ GUARDED_BY(positionLock_) = 0, playPosition_ GUARDED_BY(positionLock_) = 0;
-    int64_t shift_ GUARDED_BY(positionLock_) = 0;    // of its film or list, which they have followed: see FilmState
 };
 
 }    // namespace nolvaret

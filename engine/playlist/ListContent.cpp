@@ -70,13 +70,13 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     PropsSetAny(object.Get(), "loop", "true");
     background_ = item;
     const auto open = [item] { return ComCall([&] { return item->ItemFilePlayStart(); }); };
-    isBackgroundOpen_ = SUCCEEDED(LookWithin(kShortWait, open).value_or(Z_E_TIMEOUT));
+    LookWithin(kShortWait, open);    // it may go on opening
 }
 
 HRESULT ListContent::ReplaceList() { return list_.editor.ReplaceAll(items_, &replaced_); }
 
 HRESULT ListContent::PutIntoList(int32_t* index, ItemList::Item* last) {
-    if (isBackgroundOpen_)
+    if (background_ && background_->Phase() == ePP_Running)
         list_.editor.SetBackground(background_, ToUtf8(background_->Path()));
     else if (background_)
         list_.background.Await(background_);

@@ -34,7 +34,6 @@ private:
     PlaylistParts& list_;
     std::vector<ItemList::Item> items_;
     ItemList::Item background_;
-    bool isBackgroundOpen_ = false;
     ItemLoading loading_;
     History::Moment replaced_ = 0;    // all entries of the list, by these
 };

@@ -149,8 +149,9 @@ bool ListHold::Take(const char* label, bool wait) {
 
 ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes)
     : locks_(locks), isOutermost_(!locks.IsInStep()), closes_(closes) {
-    auto take = [&] { return held_ = locks.api_.LockWrite(false, label); };
-    if (!take()) {
+    auto take = [&] { return locks.api_.LockWrite(false, label); };
+    bool isHeld = take();
+    if (!isHeld) {
         const ListLocks::Waiter waiter(locks);
         if (waiter.WouldDeadlock()) return;
         const bool givesUp = closes || IsClientsCall();
@@ -159,18 +160,17 @@ ApiHold::ApiHold(ListLocks& locks, const char* label, bool closes)
             return givesUp && std::chrono::steady_clock::now() > latest && ListLocks::Waiter::IsKeptByClient(locks);
         };
         if (givesUp || IsDeliveringThread())
-            TryUntil(take, [&] { return IsDeliveryClosedOn() || isKept(); });
+            isHeld = TryUntil(take, [&] { return IsDeliveryClosedOn() || isKept(); });
         else
-            held_ = locks.api_.LockWrite(true, label);
+            isHeld = locks.api_.LockWrite(true, label);
     }
-    if (!held_) return;
+    if (!isHeld) return;
     step_.emplace();
-    kept_.emplace();
     if (isOutermost_) locks.CloseIfLeft();
 }
 
 ApiHold::~ApiHold() {
-    if (!held_) return;
+    if (!step_) return;
     ListLocks::Works afterwards;
     if (isOutermost_) {
         std::swap(afterwards, locks_.afterApi_);
@@ -178,7 +178,6 @@ ApiHold::~ApiHold() {
     }
     locks_.api_.UnlockWrite();
     step_.reset();
-    kept_.reset();
     // The client may let go what its handlers need.
     if (closes_ && !StepScope::IsHere()) StepScope::AwaitRest();
     RunAll(afterwards);

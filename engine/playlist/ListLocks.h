@@ -113,14 +113,16 @@ public:
     ApiHold(const ApiHold&) = delete;
     ApiHold& operator=(const ApiHold&) = delete;
 
-    explicit operator bool() const { return held_; }
+    explicit operator bool() const { return step_.has_value(); }
 
 private:
     ListLocks& locks_;
     const bool isOutermost_, closes_;
-    bool held_ = false;
-    std::optional<StepScope> step_;
-    std::optional<KeptOptions> kept_;
+    struct Step {
+        KeptOptions kept;
+        StepScope scope;
+    };
+    std::optional<Step> step_;    // none: the lock wasn't to be had
 };
 
 }    // namespace nolvaret

@@ -211,7 +211,6 @@ HRESULT ListOutput::FadeOut() {
             List().Later({}, [this] { EndFade(); });
             return S_OK;
         }
-        fadingFeed_ = isFeed ? last : nullptr;
         fading_ = film;
         PackerCurrentSourceSet_I(0, nullptr, film.Get(), last->Path().c_str());
         return film.As<IZPacker_I>()->PackerReceiverSet_I(Identity(), 0);
@@ -222,14 +221,14 @@ HRESULT ListOutput::FadeOut() {
 HRESULT ListOutput::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);
     if (!List().IsPlaying()) Transition().TransitionRelease();
-    const Item feed = fadingFeed_.Exchange(nullptr);
-    if (const auto film = fading_.Exchange(nullptr).As<IZObject>()) {
-        film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
-        if (feed)
-            List().closer.DeactivateLater(feed);
-        else
-            QueueWork([film] { film->ObjectClose(); });    // this may be one of its threads
-    }
+    const ComPtr<IUnknown> film = fading_.Exchange(nullptr);
+    if (!film) return hr;
+    film.As<IZPacker_I>()->PackerReceiverSet_I(nullptr, 1);
+    const std::shared_ptr<ObjectRecord> record = ObjectRecord::Find(film.Get());
+    if (!record) QueueWork([film] { film.As<IZObject>()->ObjectClose(); });    // this may be one of its threads
+    for (const ComPtr<IUnknown>& feed : record ? record->Items() : std::vector<ComPtr<IUnknown>>())
+        if (const Item item = CCoZItem::Of(feed.Get()); IsSameObject(item->FindList().Get(), Identity()))
+            List().closer.DeactivateLater(item);
     return hr;
 }
 

@@ -45,8 +45,7 @@ private:
     bool FadesOut(IUnknown* source) const { return source && fading_.Get() == QueryFor<IUnknown>(source); }
     HRESULT EndFade();
 
-    CAutoObj<IUnknown> fading_;        // the last film's object, while it plays on in the transition out of this list
-    CAutoObj<CCoZItem> fadingFeed_;    // the item in which that has stayed
+    CAutoObj<IUnknown> fading_;    // the last film's object, while it plays on in the transition out of this list
 };
 
 }    // namespace nolvaret

@@ -16,8 +16,6 @@ namespace nolvaret {
 
 using Item = ItemList::Item;
 
-constexpr int kMostVainMoves = 2;
-
 // Where an item begins, and the break that plays first there.
 struct NextItem::Begin {
     BreakList::PlayPoint point;
@@ -179,7 +177,7 @@ HRESULT NextItem::MoveOn(bool endList, const Item& awaited, bool isStarted) {
 
 bool NextItem::FollowBehindLast(History::Moment since) {
     if (!list_.history.Has(History::LedOut, since) || MovesInVain()) return false;
-    ++vainMoves_;
+    movedAt_ = {movedAt_.back(), list_.owner.Output().Pictures()};
     if (MoveOnFrom(list_.items.LastOfPass(), false) == PLAYLIST_E_END) list_.play.ListEnded();
     return true;
 }
@@ -587,6 +585,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     const std::vector<Item> entries = list_.items.EntriesUpTo(list_.items.IndexOf(command));
     const Item left = WithoutCommand(list_.items.Current());
     const bool comesNext = where.inTurn && !FindInFront(left, command);
+    const uint64_t pictures = list_.owner.Output().Pictures();
     const HRESULT result = !isDue || MovesInVain() ? S_OK : ExecuteCommand(command, place);
     const Item held = WithoutCommand(list_.items.Current());
     const bool isBehindLast = list_.history.Has(History::LedOut, begin);
@@ -605,7 +604,7 @@ std::optional<HRESULT> NextItem::TakeCommand(const Item& command, Where where, b
     RemoveRun(command, isDue);
     // Not by the result: the command may have moved another object.
     if (!list_.history.Has(History::Moved, begin)) return {};
-    ++vainMoves_;
+    movedAt_ = {movedAt_.back(), pictures};
     return S_OK;
 }
 
@@ -657,11 +656,7 @@ bool NextItem::TakeTurn(const Item& command) {
 }
 
 // Commands have moved the list to where nothing plays, and would do so for ever.
-bool NextItem::MovesInVain() {
-    const uint64_t before = std::exchange(pictures_, list_.owner.Output().Pictures());
-    if (before != pictures_) vainMoves_ = 0;
-    return vainMoves_ >= kMostVainMoves;
-}
+bool NextItem::MovesInVain() const { return movedAt_.front() == list_.owner.Output().Pictures(); }
 
 HRESULT NextItem::ExecuteCommand(const Item& command, int64_t place) {
     const auto hasMoved = list_.breaks.WatchMoves();

@@ -1,5 +1,7 @@
 // What the list does when an item has ended, and how it gets to another one.
 #pragma once
+#include <array>
+#include <cstdint>
 #include <optional>
 #include <vector>
 
@@ -128,7 +130,7 @@ private:
     ItemList::Item FindBehind(const ItemList::Item& command, const std::vector<ItemList::Item>& entries,
                               bool isBehindLast) const;
     bool TakeTurn(const ItemList::Item& command);
-    bool MovesInVain();
+    bool MovesInVain() const;
     void RemovePlayed(const ItemList::Item& item);
     HRESULT MakeCurrent(const ItemList::Item& item, Where where, const Begin& begin);
 
@@ -137,10 +139,9 @@ private:
         std::optional<int64_t> place{};    // in the list, which stands there until it is moved
         bool runs = false;                 // else it is only announced
         History::Moment begin = History::Now();
-    } command_;                                    // that has its turn
-    CAutoObj<CCoZItem> endedItem_, comingItem_;    // between which the list is
-    int vainMoves_ = 0;                            // by commands, since the last picture
-    uint64_t pictures_ = 0;                        // at the last one of them
+    } command_;                                                  // that has its turn
+    CAutoObj<CCoZItem> endedItem_, comingItem_;                  // between which the list is
+    std::array<uint64_t, 2> movedAt_{UINT64_MAX, UINT64_MAX};    // pictures of the output at the last moves by commands
 };
 
 }    // namespace nolvaret

@@ -42,7 +42,8 @@ void Titles::Enter(const Item& item, int64_t position) {
 }
 
 void Titles::Leave() {
-    isOn_ = hasJumped_ = stands_ = false;
+    isOn_ = false;
+    jumpsTo_ = kNoTime;
     if (shown_ && !isCovered_) CgItemsUpdate(false, 0);
     {
         Hold hold(lock_);
@@ -58,6 +59,7 @@ void Titles::FollowPause() {
 void Titles::Review() {
     if (!isOn_ || isCovered_) return;
     const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
+    bool stands = false;
     {
         ListHold entries(list_.locks, LockMode::Read, "Titles");
         const Item playing = entries ? list_.GetPlayingItem() : Item();
@@ -65,13 +67,18 @@ void Titles::Review() {
         const bool isInTime = IsInTime(playing);
         const int64_t position = playing->Position();
         const bool hasMoved = seen_.exchange(position) != position;
-        if (hasMoved || !isInTime) stands_ = !hasMoved;
-        const Basis now = FindBasis(playing, engine);
+        stands = !hasMoved && (!isInTime || ToldRate() == 0);
+        const Basis now = FindBasis(playing, engine, stands);
         Hold hold(lock_);
         if (now == basis_ && isInTime && !told_->isOutdated) return;
     }
     ApiHold api(list_.locks, "Titles");
-    if (api && isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position());
+    if (api && isOn_ && !isCovered_) CgItemsUpdate(true, shown_->Position(), {}, stands);
+}
+
+double Titles::ToldRate() {
+    Hold hold(lock_);
+    return basis_.rate;
 }
 
 // A list that runs as fast as it can leaves the clock behind.
@@ -91,20 +98,18 @@ bool Titles::IsInTime(const Item& playing) {
 
 bool Titles::MustFollow(const Item& playing, const Z_TIME& frame) {
     if (!isOn_) return false;
-    const int64_t before = place_.exchange(frame.rtStartTime);
     const double rate = list_.owner.PlaybackRate();
     const bool jumps =
-        StartsStretch(frame.eFFlags) && !IsCgInTime(ToSeconds(frame.rtStartTime), ToSeconds(before), rate);
-    if (jumps && !isCovered_ && !playing->IsTimedOnAir()) {
-        left_ = before;    // the item's own position may be the new one by now
-        hasJumped_ = true;
-    }
+        StartsStretch(frame.eFFlags) && !IsCgInTime(ToSeconds(frame.rtStartTime), ToSeconds(place_), rate);
+    const bool mustFollow = jumps && !isCovered_ && !playing->IsTimedOnAir();
+    jumpsTo_ = mustFollow ? frame.rtStartTime : kNoTime;
+    if (!mustFollow) place_ = frame.rtStartTime;
     return MustFollow();
 }
 
 bool Titles::MustFollow() const {
     const Item playing = isOn_ ? list_.GetPlayingItem() : Item();
-    return playing && (hasJumped_ || playing->IsInterrupted() != isCovered_);
+    return playing && (jumpsTo_ != kNoTime || playing->IsInterrupted() != isCovered_);
 }
 
 void Titles::Follow() {
@@ -112,16 +117,18 @@ void Titles::Follow() {
     if (!api || !MustFollow()) return;
     const Item playing = list_.GetPlayingItem();
     if (playing->IsInterrupted() != isCovered_) return Enter(playing, playing->Position());
-    hasJumped_ = false;
-    entered_ = place_;
-    CgItemsUpdate(true, entered_, left_);
+    const int64_t place = jumpsTo_.exchange(kNoTime);
+    if (place == kNoTime) return;
+    entered_ = place;
+    const int64_t left = place_.exchange(place);    // the item's own position may be the new one by now
+    CgItemsUpdate(true, place, left);
 }
 
-void Titles::CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left) {
+void Titles::CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left, bool stands) {
     const XMLParse::XMLNodePtr titles = TitlesOf(shown_);
     if (!titles) return;
     const ComPtr<ICgEngine> engine = FindCgEngine(list_.owner.Identity());
-    Basis basis = FindBasis(shown_, engine);
+    Basis basis = FindBasis(shown_, engine, stands);
     std::shared_ptr<Told> told;
     {
         Hold hold(lock_);
@@ -182,9 +189,9 @@ double Titles::Told::CountedTo() {
     return count.position + std::chrono::duration<double>(Clock::now() - count.since).count() * count.rate;
 }
 
-Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine) const {
+Titles::Basis Titles::FindBasis(const Item& item, const ComPtr<ICgEngine>& engine, bool stands) const {
     const PlayRange::Values range = item->Range();
-    const double rate = stands_ || NestedList::IsPaused(list_) ? 0 : item->RateIn(list_.Rate());
+    const double rate = stands || NestedList::IsPaused(list_) ? 0 : item->RateIn(list_.Rate());
     const XMLParse::XMLNodePtr announced = TitlesOf(Upcoming());
     return {.engine = engine.Get(),
             .announced = announced,

@@ -69,22 +69,21 @@ private:
         bool operator==(const Basis&) const = default;
     };
 
-    // left: for a jump, the position before it.
-    void CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left = {});
+    // left: for a jump, the position before it. stands: the film does, though the list runs.
+    void CgItemsUpdate(bool isEntering, int64_t position, std::optional<int64_t> left = {}, bool stands = false);
+    double ToldRate();
     bool IsClocked() const;
     bool IsInTime(const ItemList::Item& playing);
-    Basis FindBasis(const ItemList::Item& item, const ComPtr<ICgEngine>& engine) const;
+    Basis FindBasis(const ItemList::Item& item, const ComPtr<ICgEngine>& engine, bool stands) const;
     ItemList::Item Upcoming() const;
 
     PlaylistParts& list_;
     ItemList::Item shown_;
     int64_t entered_ = 0;                                 // the position then
     std::atomic<bool> isOn_{false}, isCovered_{false};    // isOn_: the item has titles
-    std::atomic<int64_t> place_{0};                       // of the last frame that came
-    std::atomic<bool> hasJumped_{false};                  // to there, without a step
-    std::atomic<int64_t> left_{0};                        // from here
+    std::atomic<int64_t> place_{0};                       // of the last frame that followed
+    std::atomic<int64_t> jumpsTo_{kNoTime};               // one has come that doesn't, without a step
     std::atomic<int64_t> seen_{0};                        // the film's position at the last review
-    std::atomic<bool> stands_{false};                     // it does, though the list runs
     Lock lock_;
     Basis basis_ GUARDED_BY(lock_);
     std::shared_ptr<Told> told_ GUARDED_BY(lock_) = std::make_shared<Told>();
