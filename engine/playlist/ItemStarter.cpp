@@ -386,7 +386,7 @@ void ItemStarter::InitNext(const Item& item) {
 
 // Outside any step: the list may move on meanwhile.
 void ItemStarter::PrepareNext(const Item& item) {
-    if (!list_.closer.IsNeeded(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item);
+    if (!list_.closer.Comes(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item);
     if (list_.items.Current() == item) return;
     // Another item plays the same object, and is just being faded out.
     auto again = list_.UnlessGone([this, item] { PrepareNext(item); });
