@@ -3151,6 +3151,27 @@ TEST_F(Schedule, CallsAFeedAgainThatHangsUpWhileTheListWaits) {
     EXPECT_THAT(record.Events(), Not(Contains(testing::StartsWith("openfailed"))));
 }
 
+// Its sender refuses all calls ahead of its time, and the first one behind it.
+TEST_F(Schedule, AFeedComesThatIsThereShortlyBehindItsTime) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    std::atomic<bool> isDue = false;
+    stream_server::Server sender("", true, [&, refusals = 0](const std::string&) mutable {
+        return isDue && ++refusals > 1 ? "HTTP/1.0 200 OK\r\n\r\n" + signal : "HTTP/1.0 404 Not Found\r\n\r\n";
+    });
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::file.check_at_add", "false");
+    Add("blue", "duration=60");
+    ASSERT_EQ(StartAt(Add(sender.Url("http"), "duration=0.4"), "13:00:00"), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    sender.WaitForCaller();
+    SetClock("13:00:00");
+    isDue = true;
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(Pictures(), testing::StartsWith("3"));
+    EXPECT_LT(record.Frames().size(), 1400);    // it has cut the first item off
+}
+
 // Its sender answers long after its time, and its buffer fills from then on.
 TEST_F(Schedule, AFilmRunsUpToTheFirstPictureOfALateFeed) {
     const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 100, .firstNumber = 300}));
