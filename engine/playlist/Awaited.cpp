@@ -10,7 +10,7 @@ using Clock = Awaited::Clock;
 
 constexpr Clock::time_point kForEver = Clock::time_point::max();
 constexpr seconds kLastBreak{8};    // a film as a break that can't come later any more
-constexpr seconds kAtStart{3};      // a break that comes first there, a feed that has failed, or its first picture
+constexpr seconds kAtStart{3};      // a feed at least, a break that comes first there at most, or a first picture
 constexpr seconds kOnceMore{1};     // at any other time, what has failed before
 constexpr seconds kYoung{2};        // a call that hasn't been refused by then has been answered
 
@@ -43,13 +43,13 @@ Clock::time_point Awaited::FilmHopedUntil(Wanted wanted, Clock::time_point turn)
 // put into the list; so may one that has hung up just now.
 Clock::time_point Awaited::SenderHopedUntil(Wanted wanted, Clock::time_point turn) const {
     if (wanted == Wanted::ByClient || begins) return kForEver;
-    if (wanted == Wanted::AtStart && tries.EndedInVain()) return turn + kAtStart;
     if (wanted == Wanted::AsBreak) return turn;
-    Clock::time_point until = turn;
+    Clock::time_point until = wanted == Wanted::AtStart ? turn + kAtStart : turn;
     if (tries.wasThere && tries.result != Z_E_END_OF_MEDIA) until = std::max(until, tries.since + silence);
     // The try under way may be one for another target, which counts no longer.
     const Clock::time_point began = tries.began == Clock::time_point() ? turn : tries.began;
-    if (!tries.EndedInVain()) until = std::max(until, began + silence);
+    const bool hadNoPort = tries.isUnderWay && tries.result == Z_E_BUSY;    // this is its first call
+    if (!tries.EndedInVain() || hadNoPort) until = std::max(until, began + silence);
     if (!tries.HasTimedOut() && turn - began < kYoung) until = std::max(until, std::max(turn, tries.since) + kOnceMore);
     return until;
 }

@@ -15,6 +15,7 @@
 #include "foundation/FrameRuntime.h"
 #include "foundation/PlaybackRate.h"
 #include "foundation/TextTools.h"
+#include "foundation/Timecode.h"
 #include "foundation/ValueText.h"
 #include "output/OutputOptions.h"
 #include "platform/system/WorkPool.h"

@@ -48,8 +48,10 @@ bool IsHeldUpInside(const Item& item) {
 
 }    // namespace
 
-bool ItemCloser::IsNeeded(const Item& item) const {
-    if (item->Record()->startsSoon > 0 || KeepsReady(item)) return true;
+bool ItemCloser::IsNeeded(const Item& item) const { return item->Record()->startsSoon > 0 || Comes(item); }
+
+bool ItemCloser::Comes(const Item& item) const {
+    if (KeepsReady(item)) return true;
     if (list_.outlook.IsAtRest()) return false;
     const std::vector<Item> coming = list_.outlook.FindComing(), soon = list_.outlook.FindSoon();
     return std::ranges::find(coming, item) != coming.end() || std::ranges::find(soon, item) != soon.end();

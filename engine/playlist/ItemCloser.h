@@ -27,6 +27,7 @@ public:
     void RestItem(const ItemList::Item& item, bool pluginsLeave);    // until its next turn
 
     bool IsNeeded(const ItemList::Item& item) const;
+    bool Comes(const ItemList::Item& item) const;    // in the list's order, or plays; else only somebody waits for it
     // The item, or one that shares its object, plays, comes next or stands in. It takes no lock of the list.
     bool KeepsReady(const ItemList::Item& item) const;
     // The option "playlist.init_next" above 1 keeps every item open.

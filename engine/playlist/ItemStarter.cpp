@@ -386,7 +386,7 @@ void ItemStarter::InitNext(const Item& item) {
 
 // Outside any step: the list may move on meanwhile.
 void ItemStarter::PrepareNext(const Item& item) {
-    if (!list_.closer.IsNeeded(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item);
+    if (!list_.closer.Comes(item) && !list_.closer.KeepsItemsOpen()) return list_.closer.Deactivate(item);
     if (list_.items.Current() == item) return;
     // Another item plays the same object, and is just being faded out.
     auto again = list_.UnlessGone([this, item] { PrepareNext(item); });
@@ -534,9 +534,8 @@ bool ItemStarter::IsOnItsWay(const Item& item, ItemOpening::Clock::time_point tu
         return isFilling && now < Awaited{.isFilling = true, .tries = before}.HopedUntil(Wanted::AsBreak, turn);
     }
     const bool isTurnsFirst = before.began < turn && (!before.EndedInVain() || before.HasMissed(now));
-    const bool hasJustEnded = before.WasTried() && !before.IsOver(kCallsAgain) && before.result != E_ABORT;
-    if (isTurnsFirst || (!before.HasJustFailed() && !hasJustEnded)) OpenOnPool(item);
-    return item->Record()->opening.Get().isUnderWay;
+    if (isTurnsFirst || before.IsOver(kCallsAgain) || before.result == E_ABORT) OpenOnPool(item);
+    return list_.outlook.MayStillCome(item, Wanted::AtStart, turn);    // whatever the try under way comes to
 }
 
 }    // namespace nolvaret

@@ -24,30 +24,30 @@ bool LiveItemTime::IsSent() const {
 
 void LiveItemTime::MarkGap() {
     Hold hold(lock_);
-    isBehindGap_ = true;
+    lastStart_ = kNoTime;
 }
 
 bool LiveItemTime::IsOverAfter(int64_t stood, const Range& range) const {
     Hold hold(lock_);
-    return pending_ == kNoTime && lastStop_ + stood >= EndOf(range);
+    return pending_ == kNoTime && last_.rtEndTime + stood >= EndOf(range);
 }
 
 bool LiveItemTime::GetItemInOut(Z_TIME* time, const Range& range, int64_t stood) {
-    const int64_t in = ToRefTime(range.in);
+    const int64_t in = ToRefTime(range.in), length = time->rtEndTime - time->rtStartTime;
     Hold hold(lock_);
-    const bool isOfferedAgain = std::exchange(lastStart_, time->rtStartTime) == time->rtStartTime;
-    int64_t wanted = std::exchange(pending_, kNoTime);
-    const bool goesOn = std::exchange(isBehindGap_, false) || (!isOfferedAgain && StartsStretch(time->eFFlags));
-    if (wanted == kNoTime && goesOn) offset_ = lastStop_ - time->rtStartTime;
-    offset_ += stood;
-    if (wanted == kNoTime && time->rtStartTime + offset_ < in) wanted = in;
-    if (wanted != kNoTime) offset_ = std::max(wanted, in) - time->rtStartTime;
-    isMoved_ = wanted != kNoTime || stood > 0 || (isOfferedAgain && isMoved_);
-    if (isMoved_) time->eFFlags = WithBreak(time->eFFlags);
-    time->rtStartTime += offset_;
-    time->rtEndTime += offset_;
-    lastStop_ = time->rtEndTime;
-    return time->rtStartTime >= EndOf(range);
+    const int64_t source = time->rtStartTime, wanted = std::exchange(pending_, kNoTime);
+    const bool isOfferedAgain = source == lastStart_;
+    const bool goesOn = lastStart_ == kNoTime || (!isOfferedAgain && StartsStretch(time->eFFlags));
+    int64_t start = (goesOn ? last_.rtEndTime : last_.rtStartTime + source - lastStart_) + stood;
+    const bool isSent = wanted != kNoTime || start < in;
+    if (isSent) start = std::max(wanted, in);
+    const bool hadBreak = isOfferedAgain && StartsStretch(last_.eFFlags) && !LeavesTimeline(time->eFFlags);
+    if (isSent || stood > 0 || hadBreak) time->eFFlags = WithBreak(time->eFFlags);
+    time->rtStartTime = start;
+    time->rtEndTime = start + length;
+    lastStart_ = source;
+    last_ = *time;
+    return start >= EndOf(range);
 }
 
 }    // namespace nolvaret

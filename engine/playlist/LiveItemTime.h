@@ -27,11 +27,9 @@ public:
 
 private:
     mutable Lock lock_;
-    int64_t pending_ GUARDED_BY(lock_) = 0;    // kNoTime: none
-    int64_t offset_ GUARDED_BY(lock_) = 0, lastStop_ GUARDED_BY(lock_) = 0;
-    int64_t lastStart_ GUARDED_BY(lock_) = kNoTime;    // of the last frame, as its source counts
-    bool isMoved_ GUARDED_BY(lock_) = false;           // to a position, with that frame
-    bool isBehindGap_ GUARDED_BY(lock_) = false;
+    int64_t pending_ GUARDED_BY(lock_) = 0;            // kNoTime: none
+    int64_t lastStart_ GUARDED_BY(lock_) = kNoTime;    // of the last frame, as its source counts; none behind a gap
+    Z_TIME last_ GUARDED_BY(lock_){};                  // what it was given
 };
 
 }    // namespace nolvaret

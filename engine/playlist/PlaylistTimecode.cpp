@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "foundation/DataTag.h"
 #include "foundation/FrameAttachments.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
 #include "foundation/SourceTime.h"
+#include "foundation/TimecodeState.h"
 #include "output/OutputOptions.h"
 #include "playlist/ListOptions.h"
 #include "playlist/NestedList.h"
@@ -69,17 +69,14 @@ HRESULT PlaylistTimecode::ApplyPlaylistTimecode(IUnknown* source, Z_TIME* time, 
 
 // The converter's thread may still have a frame of the item that was left.
 HRESULT PlaylistTimecode::PassOldFrame(Z_TIME* time) {
-    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) {
-        if (overrides_.Get()) time->tcFrame = last_;
-        return PACKER_E_NOT_NOW;
+    if (list_.owner.Output().GetInternalReceiver() != 0 || activeFrc_.Get() == 0) return PACKER_E_NOT_NOW;
+    if (!IsPauseRepeat(time->eFFlags)) {
+        ++last_.place;
+        ++last_.number;
     }
-    if (overrides_.Get()) {
-        ++place_;
-        ++number_;
-        time->tcFrame = last_ = OwnTimecode();
-    }
+    if (overrides_.Get()) time->tcFrame = OwnTimecode();
     Move(time, moved_);
-    time->eFFlags = WithBreak(time->eFFlags);
+    if (!LeavesTimeline(time->eFFlags)) time->eFFlags = WithBreak(time->eFFlags);
     list_.items.MarkJump();
     return S_FALSE;
 }
@@ -109,7 +106,7 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
         time->eFFlags = WithBreak(time->eFFlags);
         SetMark(frame, kFollowsTag);
     }
-    if (overrides_.Get()) time->tcFrame = last_ = OwnTimecode();
+    if (overrides_.Get()) time->tcFrame = OwnTimecode();
 }
 
 // Each frame has the next number, though few items last a whole number of the output's frames. Where the list's time
@@ -118,39 +115,38 @@ void PlaylistTimecode::MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* 
 // pause holds keeps its number, also when it then goes on.
 void PlaylistTimecode::CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, const Z_TIME& inMedia,
                                   bool isAtSpeed) {
+    const Counted before = last_;
     const double given = list_.owner.Output().Formats().GetSlot(eZFT_Output).vidProps.dblRate;
-    const double rate = given > 0 ? given : 30 / 1.001;
-    const bool sameRate = rate == rate_, sameSource = source == source_ && isNews == std::exchange(wasNews_, isNews);
-    rate_ = rate;
-    source_ = source;
-    const bool isRepeat = IsPauseRepeat(time.eFFlags), wasRepeat = std::exchange(wasRepeat_, isRepeat);
-    const double picture = ToSeconds(listTime_) * rate_;
-    if ((isRepeat || wasRepeat) && sameRate && std::abs(picture - picture_) < kSamePicture) return;
-    picture_ = picture;
+    last_.rate = given > 0 ? given : 30 / 1.001;
+    last_.source = source;
+    last_.isNews = isNews;
+    last_.isHeld = IsPauseRepeat(time.eFFlags);
+    const bool sameRate = last_.rate == before.rate, sameSource = source == before.source && isNews == before.isNews;
+    const double picture = ToSeconds(listTime_) * last_.rate;
+    if ((last_.isHeld || before.isHeld) && sameRate && std::abs(picture - before.picture) < kSamePicture) return;
+    last_.picture = picture;
+    last_.length = std::max(1.0, ToSeconds(inMedia.rtEndTime - inMedia.rtStartTime) * last_.rate);
+    last_.isAtSpeed = isAtSpeed;
     const int64_t late = time.rtStartTime - inMedia.rtStartTime;    // than its picture begins
-    const double length = std::max(1.0, ToSeconds(inMedia.rtEndTime - inMedia.rtStartTime) * rate_);
-    const double jump = std::max(length, std::exchange(length_, length)) + kUneven;
     const int64_t listTime = listTime_ + RestOfPicture(WithoutCommand(list_.items.Current()));
     const double seconds = ToSeconds(listTime + (isAtSpeed || std::abs(late) > kSecond ? 0 : late));
-    const double place = seconds * rate_, before = std::exchange(place_, place), step = place - before;
-    const bool isSteady = !std::exchange(wasAtSpeed_, isAtSpeed) && !isAtSpeed;
-    const bool isStart = sameSource && StartsStretch(time.eFFlags);
+    last_.place = seconds * last_.rate;
+    const double step = last_.place - before.place, jump = std::max(last_.length, before.length) + kUneven;
+    const bool isSteady = !before.isAtSpeed && !isAtSpeed, isStart = sameSource && StartsStretch(time.eFFlags);
     if (isNews && sameSource && sameRate && isSteady) {
-        if (!isStart) place_ = before + 1;    // it may have been on its way when others interrupted it
-        number_ += isStart ? std::llround(step) : 1;
+        if (!isStart) last_.place = before.place + 1;    // it may have been on its way when others interrupted it
+        last_.number += isStart ? std::llround(step) : 1;
         return;
     }
     const bool isNext = sameRate && isSteady && std::abs(step - 1) < jump && !isStart;
-    number_ = isNext ? number_ + 1 : FrameNumberAt(seconds, rate_);
+    last_.number = isNext ? before.number + 1 : FrameNumberAt(seconds, last_.rate);
 }
 
-Z_TIMECODE PlaylistTimecode::OwnTimecode() {
-    timecodes_.SetRate(rate_);
-    if (std::string start = start_.Get(); start != startText_) {
-        timecodes_.SetStart(start, true);
-        startText_ = std::move(start);
-    }
-    Z_TIMECODE own = timecodes_.TimeToTimecode(static_cast<double>(number_) / ExactRate(rate_));
+Z_TIMECODE PlaylistTimecode::OwnTimecode() const {
+    TimecodeState timecodes;
+    timecodes.SetRate(last_.rate);
+    timecodes.SetStart(start_.Get(), true);
+    Z_TIMECODE own = timecodes.TimeToTimecode(static_cast<double>(last_.number) / ExactRate(last_.rate));
     own.nHours %= 24;    // a list may run for days
     own.eTCFlags |= eZTCF_UserTC;
     return own;

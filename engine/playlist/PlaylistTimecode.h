@@ -3,7 +3,6 @@
 #include <atomic>
 
 #include "foundation/FrameInterfaces.h"
-#include "foundation/TimecodeState.h"
 #include "proptree/Option.h"
 
 namespace nolvaret {
@@ -25,7 +24,7 @@ private:
     HRESULT PassOldFrame(Z_TIME* time);
     void MoveOnToList(IUnknown* source, Z_TIME* time, IZFFrame_I* frame);
     void CountFrame(IUnknown* source, bool isNews, const Z_TIME& time, const Z_TIME& inMedia, bool isAtSpeed);
-    Z_TIMECODE OwnTimecode();
+    Z_TIMECODE OwnTimecode() const;
 
     PlaylistParts& list_;
     Bound<bool> overrides_;
@@ -34,19 +33,18 @@ private:
     std::atomic<int64_t> listTime_{0};
     int64_t moved_ = 0;    // from the time in its item to that in the list: the last frame
 
-    // The list's own timecode
-    double rate_ = 30 / 1.001;
-    int64_t number_ = 0;            // of the last frame
-    double place_ = -1e9;           // and its list time, in frames
-    double picture_ = -1e9;         // and that of its picture
-    double length_ = 1;             // of that picture, in frames
-    bool wasRepeat_ = false;        // a pause held the last one
-    bool wasAtSpeed_ = false;       // the last one that a pause didn't hold: see kAtSpeedTag
-    IUnknown* source_ = nullptr;    // only to compare
-    bool wasNews_ = false;          // which have the source of the film that they interrupt
-    TimecodeState timecodes_;
-    std::string startText_;    // that it counts from
-    Z_TIMECODE last_{};
+    // A frame as the list's own timecode counts it.
+    struct Counted {
+        double rate = 30 / 1.001;
+        IUnknown* source = nullptr;    // only to compare
+        bool isNews = false;           // which have the source of the film that they interrupt
+        bool isHeld = false;           // by a pause
+        bool isAtSpeed = false;        // see kAtSpeedTag
+        double picture = -1e9;         // its list time, in frames
+        double length = 1;             // of its picture, in frames
+        double place = -1e9;           // from which the next one counts, in frames
+        int64_t number = 0;
+    } last_;
 };
 
 }    // namespace nolvaret

@@ -63,6 +63,7 @@ public:
     }
 
     void Open() {
+        if (record_->opening.Get().turn != turn_) return;    // that has come by now
         bool isBreak;
         {
             ListHold hold(list_.locks, LockMode::Read, "PrepareTask");
@@ -77,6 +78,7 @@ private:
     const ComPtr<IZLink_I> owner_;
     const Item item_;
     const std::shared_ptr<ObjectRecord> record_;
+    const uint64_t turn_ = record_->opening.Get().turn;
     StartedItem started_;
 };
 
@@ -364,7 +366,10 @@ HRESULT ScheduledStarts::PlayOpen(const Start& start) {
             return S_OK;
         }
         if (kind != StartTime::Break)
-            list_.Later({}, [this, time = item->StartTime().Get(), index] { LeaveTimeToNext(time, index); });
+            list_.Later({}, [this, item, time = item->StartTime().Get(), index] {
+                list_.lengths.CountAsMissing(item);    // first: an automatic start behind it may have no time before
+                LeaveTimeToNext(time, index);
+            });
         return E_FAIL;
     }
     list_.standBy.EndWaits();    // one that is still late has lost its time

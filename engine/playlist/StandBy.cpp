@@ -234,10 +234,12 @@ bool StandBy::Wait::IsDue(const Item& item, Clock::time_point turn) const {
     if (readiness == Readiness::Closed || tries.result == E_ABORT || tries.HasMissed(turn)) return true;
     if (readiness == Readiness::Failed) return tries.HasHungBefore(turn);
     if (wanted < Wanted::AtTurn) return tries.began < turn;
-    // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there.
-    const bool hasHungUp = !tries.EndedInVain() || tries.WasThereWithin(Outlook::LongestSilence(item));
+    // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there, or from
+    // which the item on air has kept the port.
+    const bool mayAnswer = !tries.EndedInVain() || tries.result == Z_E_BUSY ||
+                           tries.WasThereWithin(Outlook::LongestSilence(item));
     return (!tries.WasTried() && !Outlook::LooksForSender(item)) ||
-           (hasHungUp && tries.began < turn && Outlook::MayBeBack(item));
+           (mayAnswer && tries.began < turn && Outlook::MayBeBack(item));
 }
 
 // Its disk gives nothing, or one before it has run out its time and this one hangs too: so does the disk of both.

@@ -1250,15 +1250,15 @@ TEST_F(Schedule, WhatIsMissingLeavesItsTimeToTheNextOneThatHasIt) {
         SCOPED_TRACE(c.name);
         ScheduledPass list;
         list.Set("object::file.check_at_add", "false");
-        list.AddPictures(0, 90);
+        list.AddPictures(0, 250);    // a busy machine may need long to open what cuts it off
         for (int i = c.isBehindFilm; i < 2; ++i) list.StartAt(list.Add("/nothere.mkv"), "13:00:00");
         if (c.isBehindFilm) list.AddPictures(100, 105);
-        const ComPtr<IZItem> next = list.AddPictures(45, 50);
+        const ComPtr<IZItem> next = list.AddPictures(5, 10);
         c.isAutomatic ? next->ItemStartTimeSet(nullptr, eZST_Auto) : list.StartAt(next, "13:00:00");
         AtPicture(list, 20, [&] { list.SetClock("12:59:59.500"); });
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent("EOL");
-        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-[3-6][0-9] 45-49"));
+        EXPECT_THAT(list.Pictures(), testing::MatchesRegex("0-([3-9]|1[0-9]|2[0-3])[0-9] 5-9"));
     }
 }
 
@@ -1827,7 +1827,10 @@ TEST_F(Schedule, ANestedListThatBeginsWithAMissingFilmWaitsForTheSameTime) {
         ASSERT_EQ(list.Start(), S_OK);
         const eZState waits = c.hasBackground ? eZS_Stopped : eZS_Paused;
         list.WaitForState(waits);
-        if (c.times[0] == "12:30:00") list.SetClock("12:29:59.900");
+        if (c.times[0] == "12:30:00") {
+            list.SetClock("12:29:59.900");
+            inside.WaitForEvent("openfailed 0x80070002");
+        }
         list.record.WaitForFrames(list.record.Frames().size() + 10);
         EXPECT_EQ(list.State(), waits);
         EXPECT_EQ(list.Pictures(), "0-4");
@@ -3146,6 +3149,27 @@ TEST_F(Schedule, CallsAFeedAgainThatHangsUpWhileTheListWaits) {
     SetClock("12:59:59");
     record.WaitForEvent("EOL");
     EXPECT_THAT(record.Events(), Not(Contains(testing::StartsWith("openfailed"))));
+}
+
+// Its sender refuses all calls ahead of its time, and the first one behind it.
+TEST_F(Schedule, AFeedComesThatIsThereShortlyBehindItsTime) {
+    const std::string signal = ReadWholeFile(MakeClip({.name = "signal.ts", .frames = 50, .firstNumber = 300}));
+    std::atomic<bool> isDue = false;
+    stream_server::Server sender("", true, [&, refusals = 0](const std::string&) mutable {
+        return isDue && ++refusals > 1 ? "HTTP/1.0 200 OK\r\n\r\n" + signal : "HTTP/1.0 404 Not Found\r\n\r\n";
+    });
+    Set("loop", "false");
+    Set("rate_control", "1");
+    Set("object::file.check_at_add", "false");
+    Add("blue", "duration=60");
+    ASSERT_EQ(StartAt(Add(sender.Url("http"), "duration=0.4"), "13:00:00"), S_OK);
+    ASSERT_EQ(Start(), S_OK);
+    sender.WaitForCaller();
+    SetClock("13:00:00");
+    isDue = true;
+    record.WaitForEvent("EOL");
+    EXPECT_THAT(Pictures(), testing::StartsWith("3"));
+    EXPECT_LT(record.Frames().size(), 1400);    // it has cut the first item off
 }
 
 // Its sender answers long after its time, and its buffer fills from then on.

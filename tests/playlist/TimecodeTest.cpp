@@ -365,3 +365,18 @@ TEST(ListTime, IsOnEveryFrameAroundASkip) {
     for (const Record::Entry& frame : list.record.Frames())
         ASSERT_NEAR(frame.start - frame.number / 25.0, frame.number / 50 * 2, 0.03) << frame.number;
 }
+
+// The converter still has it behind a switch.
+TEST(Timecodes, APictureOfTheItemBeforeBeginsAStretchUnlessAPauseHeldIt) {
+    TestList list, other;
+    list.Set("active_frc", "1");
+    PlaylistTimecode& timecode = static_cast<CCoZPlaylist*>(list.playlist.Get())->List().timecode;
+    for (const auto& [flags, wanted] : {std::pair<uint32_t, uint32_t>(0, eZFF_Break),
+                                        {eZFF_Dup, eZFF_Break},
+                                        {eZFF_Break, eZFF_Break},
+                                        {eZFF_Pause, eZFF_Pause}}) {
+        Z_TIME time{0, 0, {}, flags};
+        EXPECT_EQ(timecode.ApplyPlaylistTimecode(other.playlist.Get(), &time, nullptr), S_FALSE);
+        EXPECT_EQ(time.eFFlags, wanted) << flags;
+    }
+}

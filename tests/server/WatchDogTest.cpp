@@ -308,6 +308,7 @@ static void ExpectLeft(bool repeats) {
     PointTo(link, MakeClip({}));
     TestList list;
     list.Set("loop", "false");
+    list.Set("object::background", "");    // whose frames may come behind the end
     ComPtr<IZItem> hangs = list.Add(link, "open_file.max_wait=600000 read_file.max_wait=100");
     hangs.As<IZProps>()->PropsSet(u"loop", repeats ? u"true" : u"false");
     list.Add(MakeClip({.frames = 50}), "in=0.4");
