@@ -255,7 +255,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
         mix_.outgoingVolume = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
         mix_.incomingVolume = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
         mix_.outgoing = outgoing_;
-        if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
+        if (!sound_.OutgoingLasts(content)) AskForMore();
     }
     const OutgoingPicture outgoing = mix_.outgoing;
     const MixFormat format = FormatWith(outgoing.frame.Get());
@@ -352,7 +352,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         return FindField(true).picture == coming_.size();
     };
     while (next_ != Next::ComesTooLate && !outgoing_.StandsStill()) {
-        if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
+        if (sound_.OutgoingLasts(incoming) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
         if (isLate() && !IsFitting())
