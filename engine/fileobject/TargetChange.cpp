@@ -102,7 +102,7 @@ HRESULT CCoZFile::TryChange(Change& change) {
         if (!one) return Z_E_LOCK_GIVEN_UP;
         opened_ = {};
         HRESULT hr = BeginChange(change);
-        return SUCCEEDED(hr) && change.isBeside ? EndChange(change, OpenTarget(change)) : hr;
+        return hr == S_OK ? EndChange(change, OpenTarget(change)) : hr;
     });
     if (change.IsClients()) coming_.Remove(isNews);
     return hr;
@@ -114,6 +114,7 @@ bool CCoZFile::IsWanted(const Change& change) {
     return !change.IsOnlyOffAir() || (IsOffAir() && (change.IsSameFilm() || programme_.FindLost(change.target)));
 }
 
+// S_OK: it opens beside the present one, which stays until then. S_FALSE: the next start opens it.
 HRESULT CCoZFile::BeginChange(Change& change) {
     Turn turn(*this, "FileNameSet");
     if (!turn) return Z_E_LOCK_GIVEN_UP;
@@ -151,20 +152,19 @@ HRESULT CCoZFile::BeginChange(Change& change) {
         if (ComPtr<IZPacker_I> current = readers_.TakeCurrent()) CloseReader(current.Get());
     }
 
-    change.isBeside = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped && !IsQueued(type);
-    if (change.isBeside) {
-        if (again) type = ChangeType::Replace;
-        change.present = present.number;
-        change.before = PresentOptions();
-    } else if (!again) {
-        SetTarget(change);
+    const bool isBeside = plays ? type != ChangeType::NextNoCache : GetState() == eZS_Stopped && !IsQueued(type);
+    if (!isBeside) {
+        if (!again) SetTarget(change);
+        return S_FALSE;
     }
+    if (again) type = ChangeType::Replace;
+    change.present = present.number;
+    change.before = PresentOptions();
     return S_OK;
 }
 
 // In a turn.
 HRESULT CCoZFile::BeginRenewal(Change& change) {
-    change.isBeside = true;
     if (const std::optional<WaitingTarget> next = programme_.Next())
         change.target = *next;
     else    // the present one's next pass

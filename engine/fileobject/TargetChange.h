@@ -26,7 +26,6 @@ struct CCoZFile::Change {
     WaitingTarget target{};           // empty: to be made of the above
     bool isOtherFilm = false;         // beside the present one, and not in its place
     bool plays = false;               // as it began
-    bool isBeside = false;            // the present one stays until this one is open; else the next start opens it
     bool isOnAir = false;             // the same
     double position = -1;             // where it takes over, in the present one; below 0: where it begins
     double moved = 0;                 // by which the same picture comes later in the new one

@@ -92,6 +92,7 @@ private:
         XMLParse::XMLNodePtr statistics{};
         bool follows = false;    // see kFollowsTag: its Break is only for the output
         bool isHeld = false;     // in a pause: one frame, whatever the rate
+        SoundSeam seam{};
         Mode mode = Mode::OnInput;
         struct {
             bool mayTakeBack = false;                                  // what hasn't been sent when it begins
@@ -241,9 +242,9 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     input.follows = !isNewSender && StartsStretch(input.time.eFFlags) && HasMark(frame, kFollowsTag);
     if (input.follows) input.time.eFFlags = WithoutBreak(input.time.eFFlags);
     if (const SideData begins = SideDataGet(frame, kBeginsTransition); begins && StartsStretch(input.time.eFFlags))
-        feeder->sound.SpliceNext(begins.value == kBringsRest);
+        input.seam = {.splices = true, .bringsRest = begins.value == kBringsRest};
     if (const SideData heard = SideDataGet(frame, kHeardSound); heard && heard.value > 0) {
-        feeder->sound.SkipNext(static_cast<int32_t>(heard.value));
+        input.seam.heard = static_cast<int32_t>(heard.value);
         SideDataSet(frame, kHeardSound, 0);    // it may go on into another list
     }
     input.statistics = Statistics();
@@ -257,7 +258,7 @@ HRESULT CActiveAVConverter::State::ConvertAndOutputFrame(const char16_t* channel
     if (input.mode == Mode::OnInput && owner_.FeedsList()) input.mode = Mode::Direct;
     if (StartsStretch(input.time.eFFlags)) SendSoundRest();    // of what is interrupted, which goes on behind it
     if (!NeedsConversion(input, changes & FormatSlots::kVideoChanged)) return PassThrough(input);
-    if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input)) {
+    if (StartsStretch(input.time.eFFlags) && feeder->sound.DropsRest(input, input.seam)) {
         const FramePlanner planned = line_.planner;
         if (HRESULT hr = SendKept(); hr == E_ABORT && IsDeliveryRecalled()) {
             line_.planner = planned;
@@ -315,12 +316,8 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
         input.audioBytes = 0;
     }
     Z_TIME time = input.time;
-    if (input.HasPicture() && std::exchange(line_.breakNext, false)) {
-        time.eFFlags = WithBreak(time.eFFlags);
-    } else if (input.follows) {
-        time.eFFlags = WithBreak(time.eFFlags);
-        line_.planner.GoOnAt(time.rtStartTime);
-    }
+    const bool begins = input.HasPicture() && std::exchange(line_.breakNext, false);
+    if (begins || input.follows) time.eFFlags = WithBreak(time.eFFlags);
     const double rate = input.isHeld ? 1 : input.rate;
     FramePlanner::Plan plan;
     Z_VID_PROPS output = input.output.vidProps;
@@ -328,11 +325,12 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
     // lengths, and say another rate than they have.
     if (std::abs(rate) == 1 && input.mode != Mode::Steady && !HasSteadyRate()) output.dblRate = 0;
     if (input.isHeld && !IsPauseRepeat(time.eFFlags)) line_.planner.RestartNext();    // a step, which is to be seen
-    if (input.HasPicture()) plan = line_.planner.ScheduleOutputFrames(time, input.props.vidProps, output, rate);
+    if (input.HasPicture())
+        plan = line_.planner.ScheduleOutputFrames(time, input.props.vidProps, output, rate, input.follows && !begins);
     if (plan.endsFrame) feeder->MarkLast();
     if (plan.keepsInput || input.mode != Mode::OnInput) input.pause.mayTakeBack = false;
 
-    if (feeder->sound.DropsRest(input)) {
+    if (feeder->sound.DropsRest(input, input.seam)) {
         Release(input.mode);
         // The frame that waits still needs its sound. This one comes again.
         if (HRESULT hr = feeder->WaitTaken(); hr == E_ABORT && IsDeliveryRecalled()) {
@@ -340,7 +338,7 @@ HRESULT CActiveAVConverter::State::Convert(Input& input) {
             return hr;
         }
     }
-    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, input.statistics);
+    feeder->sound.Put(input, input.output, SoundSpeed(input), plan.end, input.statistics, input.seam);
     if (StartsStretch(input.time.eFFlags)) line_.captions.EndFilm();
     line_.captions.Push(input.frame);
     HRESULT hr = S_FALSE;
@@ -420,7 +418,7 @@ void CActiveAVConverter::State::ChooseMode(Input* input) {
     if (IsLive(input->time) && input->mode == Mode::OnInput && !input->props.bLocked) input->mode = Mode::Steady;
     WriteModeStatistic(static_cast<int32_t>(input->mode));
     if (!feeder->ActiveFrcStart(&input->mode)) return;
-    if (StartsStretch(input->time.eFFlags)) feeder->sound.Reset();
+    if (StartsStretch(input->time.eFFlags) && !input->seam.splices) feeder->sound.Reset();
     line_.planner.Reset();
     firstField_.reset();
     lastConverted_ = {};
@@ -601,7 +599,7 @@ HRESULT CActiveAVConverter::State::PassThrough(Input& input) {
         Finish();
         feeder->WaitShown();
     }
-    if (feeder->Stop() && StartsStretch(input.time.eFFlags)) feeder->sound.Reset();
+    if (feeder->Stop() && StartsStretch(input.time.eFFlags) && !input.seam.splices) feeder->sound.Reset();
     if (GetNodeAttribute(owner_.Tree().GetStatisticsNode(), "active_frc", "") != kUnconverted) {
         for (std::string_view name : kPictureStatistics) XMLParse::RemoveNodeAttribute(Statistics(), name);
         WriteModeStatistic(kUnconverted);
@@ -640,8 +638,7 @@ void CActiveAVConverter::State::SendSoundRest() {
 
 // isEnd: no more sound follows.
 HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
-    Z_TIME time = input.time;
-    time.eFFlags &= ~eZFF_Last;
+    uint32_t flags = input.time.eFFlags & ~eZFF_Last;
     auto& [blocks, format, length] = *soundOnly_;
     if (isEnd) blocks.End();
     HRESULT hr = S_OK;
@@ -649,12 +646,14 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         const int32_t samples = feeder->sound.NextSamples(format.audProps, length);
         if (!blocks.Has(isEnd ? 1 : samples)) break;
         ComPtr<IZFFrame_I> frame;
+        Z_TIME time = input.time;
         if (FAILED(FactoryCreateFrameFromMem(format, nullptr, 0, nullptr, frame.Put())) ||
             !blocks.Take(samples, length, frame.Get(), &time))
             return E_OUTOFMEMORY;
         SetNodeAttribute(Statistics(), "audio.buffer_msec", blocks.Milliseconds());
-        if (feeder->TakeBreakMark() || std::exchange(line_.breakNext, false)) time.eFFlags = WithBreak(time.eFFlags);
-        if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) time.eFFlags |= eZFF_Last;
+        if (feeder->TakeBreakMark() || std::exchange(line_.breakNext, false)) flags = WithBreak(flags);
+        if ((input.time.eFFlags & eZFF_Last) && !blocks.Has(1)) flags |= eZFF_Last;
+        time.eFFlags = flags;
         frame->FrameAVPropsSet(&format);
         frame->FrameTimeSet(&time);
         FilmMarks marks = input.Marks();
@@ -666,9 +665,9 @@ HRESULT CActiveAVConverter::State::SendBlocks(const Input& input, bool isEnd) {
         if (ComPtr<IZFFrame> meters = frame.As<IZFFrame>()) meters->ZFAudioGain(nullptr, 0, 0);
         if (hr = owner_.OutputFrame(input.channel, input.sender, frame.Get()); FAILED(hr)) return hr;
         feeder->sound.CountSamples(format.audProps, length);
-        time.eFFlags = WithoutBreak(time.eFFlags);
+        flags = WithoutBreak(flags);
     }
-    if (StartsStretch(time.eFFlags)) line_.breakNext = true;    // the sound was too short for a frame
+    if (StartsStretch(flags)) line_.breakNext = true;    // the sound was too short for a frame
     return hr;
 }
 
@@ -693,7 +692,7 @@ HRESULT CActiveAVConverter::State::SendFrame(Input& input) {
     const bool isSteady = HasSteadyRate();
     if (isSteady && IsPauseRepeat(input.time.eFFlags))
         input.time.rtEndTime = input.time.rtStartTime + FpsToFrameDuration(output.vidProps.dblRate, kFallbackDuration);
-    feeder->sound.Convert(input, isSteady, frame.Get(), &output, input.statistics);
+    feeder->sound.Convert(input, input.seam, isSteady, frame.Get(), &output, input.statistics);
     if (HasAttachedObject(frame.Get())) {
         output.vidProps.fccType = input.props.vidProps.fccType;
         output.vidProps.nRowBytes = 0;

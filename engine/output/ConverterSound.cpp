@@ -42,24 +42,12 @@ double LengthOf(const Z_TIME& time, double frameRate) {
 
 void ConverterSound::Reset() {
     Hold hold(lock_);
-    if (!next_.splices) buffer_.Reset(false);
-}
-
-void ConverterSound::SpliceNext(bool bringsRest) {
-    Hold hold(lock_);
-    next_.splices = true;
-    next_.bringsRest = bringsRest;
-    if (bringsRest && madeUp_ < 0) buffer_.Remove(-1);
+    buffer_.Reset(false);
 }
 
 void ConverterSound::EndBeforeMix() {
     Hold hold(lock_);
     last_.isLast = true;
-}
-
-void ConverterSound::SkipNext(int32_t heard) {
-    Hold hold(lock_);
-    next_.heard = heard;
 }
 
 void ConverterSound::BeginNext() {
@@ -147,7 +135,8 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
     frame->FrameAudioSet_I(bytes, joined.data());
 }
 
-void ConverterSound::NoteSilence(const FrameContent& input) {
+void ConverterSound::Begin(const FrameContent& input, const SoundSeam& seam) {
+    if (seam.bringsRest && madeUp_ < 0) buffer_.Remove(-1);
     const auto isSilent = [](uint8_t byte) { return byte == 0; };
     standsInSilence_ =
         IsPauseRepeat(input.time.eFFlags) && std::all_of(input.audio, input.audio + input.audioBytes, isSilent);
@@ -164,28 +153,27 @@ void ConverterSound::WriteLengthStatistic(const Statistics& statistics) {
 }
 
 void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
-                         const Statistics& statistics) {
+                         const Statistics& statistics, const SoundSeam& seam) {
     Hold hold(lock_);
-    NoteSilence(input);
-    PutSound(input, output, speed, end, statistics);
+    Begin(input, seam);
+    PutSound(input, seam, output, speed, end, statistics);
 }
 
-bool ConverterSound::DropsRest(const FrameContent& input) {
+bool ConverterSound::DropsRest(const FrameContent& input, const SoundSeam& seam) {
     Hold hold(lock_);
     const uint32_t flags = input.time.eFFlags;
-    const bool begins = StartsStretch(flags) && !GoesOnLive(flags) && !next_.splices;
+    const bool begins = StartsStretch(flags) && !GoesOnLive(flags) && !seam.splices;
     return begins || (!HasSound(input) && buffer_.GetLengthSamples() > 0);
 }
 
-void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
-                              const Statistics& statistics) {
+void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, const Z_AV_PROPS& output, double speed,
+                              int64_t end, const Statistics& statistics) {
     const Z_AUD_PROPS& wanted = output.audProps;
     const uint32_t flags = input.time.eFFlags;
-    const Next next = std::exchange(next_, {});
     const bool goesOnLive = GoesOnLive(flags);
     wasLive_ = flags & eZFF_Live;
     if (wanted.nChannels < 0 || !HasSound(input)) {
-        if (StartsStretch(flags) && !next.splices) buffer_.Reset(false);    // what is left is another item's
+        if (StartsStretch(flags) && !seam.splices) buffer_.Reset(false);    // what is left is another item's
         if (AudioPropsIsValid(&wanted) || wanted.nChannels < 0)
             SetFormat(wanted);
         else
@@ -196,24 +184,24 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
     }
     SetFormat(wanted);
     LimitDelay(input.props, output, speed, statistics);
-    const bool begins = LeavesTimeline(flags) && (next.splices || !goesOnLive);
+    const bool begins = LeavesTimeline(flags) && (seam.splices || !goesOnLive);
     if (begins) {
-        if (!next.splices)
+        if (!seam.splices)
             buffer_.EndStream();
         else if (!ending_.samples.empty())
             PutFiller();
-        else if (next.bringsRest)
+        else if (seam.bringsRest)
             buffer_.DropStream();
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
-        join_ = {.goesOn = next.splices || IsPauseRepeat(flags), .isSpliced = next.splices};
+        join_ = {.goesOn = seam.splices || IsPauseRepeat(flags), .isSpliced = seam.splices};
         wasSilent_ = false;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples();
     buffer_.PutInterleaved(&source, input.audio, input.audioBytes, false, true, input.sides);
     madeUp_ = 0;    // what has been put in may be on its way
-    DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(next.heard / speed)));
+    DropSound(buffer_, held, held + static_cast<int32_t>(std::lround(seam.heard / speed)));
     const double frameRate = output.vidProps.dblRate;
     const bool hasNewRate = frameRate != last_.frameRate || source.nSamplesPerSec != last_.sourceRate;
     // At a live Break the output frames are counted anew, while the sound goes on.
@@ -225,7 +213,7 @@ void ConverterSound::PutSound(const FrameContent& input, const Z_AV_PROPS& outpu
         .end = end,
         .lead = begins || hasNewRate ? FindLead(source, input.props.vidProps.dblRate, frameRate) : last_.lead,
         .isLast = (flags & eZFF_Last) != 0,
-        .seeksPlace = !begins && next.heard == 0 && (last_.seeksPlace || isMoved),
+        .seeksPlace = !begins && seam.heard == 0 && (last_.seeksPlace || isMoved),
     };
     WriteLengthStatistic(statistics);
 }
@@ -354,12 +342,12 @@ void ConverterSound::PutFiller() {
     ending_ = {};
 }
 
-void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
-                             const Statistics& statistics) {
+void ConverterSound::Convert(const FrameContent& input, const SoundSeam& seam, bool isSteady, IZFFrame_I* frame,
+                             Z_AV_PROPS* output, const Statistics& statistics) {
     Hold hold(lock_);
-    NoteSilence(input);
+    Begin(input, seam);
     madeUp_ = 0;
-    if (!next_.splices) ending_ = {};
+    if (!seam.splices) ending_ = {};
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are
     // converted.
     if (isSteady && output->audProps.nChannels == 0 && buffer_.IsReady()) output->audProps = buffer_.Format();
@@ -369,7 +357,7 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
         passThroughClock_.Reset();
         const Z_AUD_PROPS& own = input.props.audProps;
         const int64_t samples = AudioPropsBytesToSamples(&own, input.audioBytes);
-        if (!next_.splices && AudioPropsMatch(&wanted, &own)) {
+        if (!seam.splices && AudioPropsMatch(&wanted, &own)) {
             if (StartsStretch(input.time.eFFlags) && !isSteady) buffer_.Reset(false);
             const bool hasRest = buffer_.GetLengthSamples() > 0 || buffer_.Delay() > 0;
             if (!isSteady && !hasRest) return;
@@ -381,13 +369,12 @@ void ConverterSound::Convert(const FrameContent& input, bool isSteady, IZFFrame_
             }
         }
         // A transition begins and ends with more sound.
-        const bool hasLength = isSteady || next_.splices || next_.heard > 0;
-        PutSound(input, *output, 1, input.time.rtStartTime + std::llround(length), statistics);
+        const bool hasLength = isSteady || seam.splices || seam.heard > 0;
+        PutSound(input, seam, *output, 1, input.time.rtStartTime + std::llround(length), statistics);
         const double lasts = static_cast<double>(samples) * kSecond / std::max(own.nSamplesPerSec, 1);
         TakeSound(input.time, hasLength ? length : lasts, frame, output, statistics);
         return;
     }
-    next_.splices = false;
     if (!AudioPropsIsValid(&wanted) && wanted.nChannels >= 0) {
         passThroughClock_.Reset();
         output->audProps = input.props.audProps;

@@ -9,21 +9,22 @@
 
 namespace nolvaret {
 
+// How an input's sound follows what was heard before.
+struct SoundSeam {
+    bool splices = false;       // its frame begins a stretch of pictures, but the sound goes on, as in a transition
+    bool bringsRest = false;    // also with the end of the last sound, which a change of the sample rate holds back
+    int32_t heard = 0;          // it begins with so many samples of the output that were heard; see kHeardSound
+};
+
 // One thread puts sound in, another may take it out. `statistics` may be empty. `output` is the object's output
 // format; if it describes no sound, frames leave without.
 class ConverterSound {
 public:
     using Statistics = XMLParse::XMLNodePtr;
 
-    // A new stretch begins: empties the queue, unless the next frame is to be spliced in.
-    void Reset();
-    // The next frame begins a stretch of pictures, but its sound goes on from the last frame's, as in a transition.
-    // bringsRest: it has the end of that too, which a change of the sample rate still holds back.
-    void SpliceNext(bool bringsRest);
+    void Reset();    // a new stretch begins: empties the queue
     // What the last input lacks for its output frame doesn't come before the transition's: it is made up.
     void EndBeforeMix();
-    // The next frame's sound begins with some that was heard before: so many samples of the output, see kHeardSound.
-    void SkipNext(int32_t heard);
     // The next frame is another source's. Without that a live Break passes for one inside the stream.
     void BeginNext();
 
@@ -32,10 +33,10 @@ public:
     // speed: of playback; the sound gets shorter or longer by it. end: where the input ends on the timeline of the
     // output frames, in 100 ns.
     void Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
-             const Statistics& statistics);
+             const Statistics& statistics, const SoundSeam& seam = {});
     // Whether that takes away what the frame before still needs: the input has no sound, or begins a stretch, and a
     // frame that did so too can't tell whose sound is its own.
-    bool DropsRest(const FrameContent& input);
+    bool DropsRest(const FrameContent& input, const SoundSeam& seam);
     // Gives the frame the sound of its time, and writes the sound's format into `props`, whose frame rate counts.
     HRESULT Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);
 
@@ -43,7 +44,7 @@ public:
 
     // Converts the frame's sound to the output format. Clears the meters in `output` if it is removed or is silence.
     // isSteady: the output has a frame rate of its own, and each frame gets exactly its sound.
-    void Convert(const FrameContent& input, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
+    void Convert(const FrameContent& input, const SoundSeam& seam, bool isSteady, IZFFrame_I* frame, Z_AV_PROPS* output,
                  const Statistics& statistics);
 
     // ---- Sound without pictures ----
@@ -72,8 +73,8 @@ public:
 private:
     // The sound of a live source goes on over its own Breaks.
     bool GoesOnLive(uint32_t flags) const REQUIRES(lock_) { return (flags & eZFF_Live) && wasLive_; }
-    void NoteSilence(const FrameContent& input) REQUIRES(lock_);
-    void PutSound(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
+    void Begin(const FrameContent& input, const SoundSeam& seam) REQUIRES(lock_);
+    void PutSound(const FrameContent& input, const SoundSeam& seam, const Z_AV_PROPS& output, double speed, int64_t end,
                   const Statistics& statistics) REQUIRES(lock_);
     void Align(int64_t start) REQUIRES(lock_);
     HRESULT TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
@@ -91,11 +92,6 @@ private:
     ZAudioBuffer2 buffer_ GUARDED_BY(lock_);    // in the wanted format
     AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
-    struct Next {
-        bool splices = false, bringsRest = false;    // see SpliceNext
-        int32_t heard = 0;                           // see SkipNext
-    };
-    Next next_ GUARDED_BY(lock_);    // about the next input
     struct Input {
         int32_t sourceRate = 0;     // in samples a second of the output
         double frameRate = 0;       // of the output

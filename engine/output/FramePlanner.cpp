@@ -43,16 +43,17 @@ double RateChange(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double ra
 }    // namespace
 
 FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input,
-                                                      const Z_VID_PROPS& output, double rate) {
+                                                      const Z_VID_PROPS& output, double rate, bool follows) {
     Plan plan;
-    const bool isHeld = IsPauseRepeat(time.eFFlags),
-               leaves = !std::exchange(goesOn_, false) && LeavesTimeline(time.eFFlags);
-    if (!isRunning_ || (leaves && !IsHeldLast(time.eFFlags)) || (wasHeld_ && !isHeld)) {
+    if (follows) GoOnAt(time.rtStartTime);
+    const bool isHeld = IsPauseRepeat(time.eFFlags), leaves = !follows && LeavesTimeline(time.eFFlags);
+    if (timeline_ == Timeline::None || (leaves && !IsHeldLast(time.eFFlags)) ||
+        (timeline_ == Timeline::Stands && !isHeld)) {
         if (std::optional<Job> kept = FinishKept()) plan.jobs.push_back(*kept);
         plan.endsStretch = true;
         Restart(time, input);
     }
-    wasHeld_ = isHeld;
+    timeline_ = isHeld ? Timeline::Stands : Timeline::Runs;
     const double begin = Advance(time, input, rate);
     plan.end = base_ + RoundToInt64(next_);
     plan.fillsLast = EndOfLast() <= plan.end + kRounding;
@@ -86,15 +87,12 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     return plan;
 }
 
-int64_t FramePlanner::GoOnAt(int64_t start) {
+void FramePlanner::GoOnAt(int64_t start) {
     const int64_t jump = start - std::exchange(inputEnd_, start);
     base_ += jump;
-    if (kept_) {
-        kept_->time.rtStartTime += jump;
-        kept_->time.rtEndTime += jump;
-    }
-    goesOn_ = true;
-    return jump;
+    if (!kept_) return;
+    kept_->time.rtStartTime += jump;
+    kept_->time.rtEndTime += jump;
 }
 
 std::optional<FramePlanner::Job> FramePlanner::FinishKept() {
@@ -134,7 +132,6 @@ void FramePlanner::Restart(const Z_TIME& time, const Z_VID_PROPS& video) {
     }
     next_ = position_ = 0;
     lastExtra_ = 0;
-    isRunning_ = true;
 }
 
 // Puts the input behind the one before, and returns where it begins.

@@ -38,14 +38,13 @@ public:
         int64_t end = 0;             // how far the inputs have come, in output time
     };
 
-    // rate: of playback, negative in reverse. A Break restarts the timeline.
-    Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate);
+    // rate: of playback, negative in reverse. A Break restarts the timeline, unless its input `follows` the last one,
+    // though its time may have jumped.
+    Plan ScheduleOutputFrames(const Z_TIME& time, const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate,
+                              bool follows = false);
     // The output frame that waits for its second field goes without.
     std::optional<Job> FinishKept();
-    // The next input follows the last one, though it is a Break frame and its time may have jumped. Returns by how
-    // much.
-    int64_t GoOnAt(int64_t start);
-    void RestartNext() { isRunning_ = false; }    // the next input begins a timeline, and so gives an output frame
+    void RestartNext() { timeline_ = Timeline::None; }    // the next input begins one, and so gives an output frame
 
     void Reset() { *this = {}; }
 
@@ -53,6 +52,7 @@ private:
     bool TakesEachInput(const Z_VID_PROPS& input, const Z_VID_PROPS& output, double rate) const;
     bool FitsOneFrame(double length) const;
     bool IsTelecined(double length, const Z_VID_PROPS& output);
+    void GoOnAt(int64_t start);
     void Restart(const Z_TIME& time, const Z_VID_PROPS& video);
     int64_t EndOfLast() const { return kept_ ? kept_->time.rtStartTime : base_ + RoundToInt64(position_); }
     double Advance(const Z_TIME& time, const Z_VID_PROPS& video, double rate);
@@ -60,9 +60,8 @@ private:
                             bool joins, Plan* plan);
     Z_TIME Slot(double start, double end, const Z_TIME& input) const;
 
-    bool isRunning_ = false;     // there is a timeline
-    bool goesOn_ = false;        // see GoOnAt
-    bool wasHeld_ = false;       // the last input was a repeat in a pause
+    enum class Timeline { None, Runs, Stands };    // Stands: the last input was a repeat in a pause
+    Timeline timeline_ = Timeline::None;
     int64_t inputEnd_ = 0;       // of the last input, in its own time
     int64_t base_ = 0;           // what the timeline's zero is in output time
     double next_ = 0;            // where the next input begins on the timeline

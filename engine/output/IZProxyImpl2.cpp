@@ -77,16 +77,15 @@ void IZProxyImpl2::InitProxy() {
 IZProxyImpl2::Stages& IZProxyImpl2::GetStages() { return stages_.Get(Tree(), Plugins()); }
 
 HRESULT IZProxyImpl2::PackerOpen_I(IUnknown* receiver) {
-    ++openings_;
     frameLock_.Renew();
     outputLock_.Renew();
-    stopping_ = false;
+    openSince_ = std::chrono::steady_clock::now();
     converter_.Wake();
     return IZPackerImpl::PackerOpen_I(receiver);
 }
 
 HRESULT IZProxyImpl2::PackerClose_I() {
-    stopping_ = true;
+    openSince_ = OpeningTime();
     converter_.Wake();
     if (Stages* stages = stages_.Made()) stages->converter.Release();
     return IZPackerImpl::PackerClose_I();
@@ -106,7 +105,7 @@ HRESULT IZProxyImpl2::WaitShown_I() {
 }
 
 void IZProxyImpl2::EndDeliveries_I() {
-    stopping_ = true;
+    openSince_ = OpeningTime();
     PackerFramesRecall_I();    // also one that waits for its turn
     converter_.Wake();
     SenderStop_I();
@@ -273,7 +272,7 @@ HRESULT IZProxyImpl2::PassOn(const char16_t* channel, IUnknown* source, IZFFrame
 
 HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {
     if (!frame) return E_UNEXPECTED;
-    if (stopping_) return PACKER_E_STOPPED;
+    if (IsStopping()) return PACKER_E_STOPPED;
     const bool isItem = internalReceiver_ > 0;
     struct Sound final : Passage {
         explicit Sound(FrameLoudness& options) : options(options) {}
@@ -404,10 +403,10 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
     ComPtr<IZFFrame_I> shown;
     {
         const ClientCallScope client(Identity());
-        const uint64_t opening = openings_;
+        const OpeningTime opening = openSince_;
         if (IsStopping()) return PACKER_E_STOPPED;    // a close may have found no client's code to wait for
         shown = PassPlugins(sender, frame);
-        const auto isOver = [&] { return IsStopping() || opening != openings_; };
+        const auto isOver = [&] { return openSince_.load() != opening; };
         if (isOver()) return PACKER_E_STOPPED;    // a plug-in has kept it beyond a close
         const std::string name = channel && *channel ? ToUtf8(channel) : ObjectName();
         FireFrame(name, shown.Get(), stages.frameSync.Get(), stages.frameData.Get());

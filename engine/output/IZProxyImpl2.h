@@ -2,6 +2,7 @@
 // plug-ins to the client's callbacks, the output channels and, for an item, its playlist. Start here.
 #pragma once
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <string>
@@ -92,7 +93,7 @@ public:
     void FireOwnEvent(std::string_view event, std::string_view param);    // under the object's name
 
     FormatSlots& Formats() final { return IZFormatImpl::Formats(); }
-    bool IsStopping() final { return stopping_; }
+    bool IsStopping() final { return openSince_.load() == OpeningTime(); }
     bool IsPausing() final { return pause_.IsPaused(); }
     bool FeedsList() final { return internalReceiver_ > 0; }
 
@@ -173,12 +174,13 @@ protected:
 
     // For one frame at a time. A step that waits for it gives up when `source` may not deliver any more.
     DeliveryLock frameLock_;
-    bool MayDeliver(IUnknown* source) { return !stopping_ && PackerIsCurrentSource_I(source); }
+    bool MayDeliver(IUnknown* source) { return !IsStopping() && PackerIsCurrentSource_I(source); }
     // True inside the object's frame path, as in a callback: waiting for the delivery there would deadlock.
     bool DeliversHere() const { return frameLock_.HeldHere() || outputLock_.HeldHere(); }
     double RateOf(const Z_TIME& frame);    // at which it will be shown
 
 private:
+    using OpeningTime = std::chrono::steady_clock::time_point;
     struct Stages;
     Stages& GetStages();
 
@@ -195,8 +197,7 @@ private:
     double ConversionRate() final;
     void OnFrameRead() final { converter_.MarkShown(); }
 
-    std::atomic<bool> stopping_{true};
-    std::atomic<uint64_t> openings_{0};    // counted
+    std::atomic<OpeningTime> openSince_{};    // which no other opening has; none: it stops
     std::atomic<int32_t> internalReceiver_{0};
     Lock flushLock_;    // > those of the packer, the pause and the converter
     PauseState pause_;

@@ -169,8 +169,8 @@ OutputStatsState::OutputStatsState(PropertyTree& tree) : tree_(tree) {
 OutputStatsState::~OutputStatsState() = default;
 
 bool OutputStatsState::FindNode() {
-    if (nodePath_.Changed(pathSeen_)) {
-        path_ = nodePath_.Get();
+    if (std::string path = nodePath_.Get(); path != path_) {
+        path_ = std::move(path);
         handles_ = path_.empty() ? nullptr : std::make_unique<Handles>(tree_, path_);
     }
     node_ = path_.empty() ? nullptr : tree_.GetPropsNode(path_);

@@ -39,7 +39,6 @@ private:
     Bound<std::string> nodePath_;
 
     Lock lock_;
-    uint64_t pathSeen_ GUARDED_BY(lock_) = 0;
     std::string path_ GUARDED_BY(lock_);
     XMLParse::XMLNodePtr node_ GUARDED_BY(lock_);    // for what has no handle; fetched for each frame
     std::unique_ptr<Handles> handles_ GUARDED_BY(lock_);

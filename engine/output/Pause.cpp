@@ -265,7 +265,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     eRunState state = eRS_Paused;
     uint64_t turns = 0;    // before the step
     while (PackerIsCurrentSource_I(source)) {
-        if (stopping_) return PACKER_E_STOPPED;
+        if (IsStopping()) return PACKER_E_STOPPED;
         if (IsDeliveryRecalled()) return unlessShown(E_ABORT);    // a seek, whose flush may have overtaken this frame
         const bool awaitsLook = !wasShown && Passage::AnyAwaitsLook();
         if ((wasShown || awaitsLook) && !held.IsLive() && Passage::AnyHasNewLook()) {

@@ -389,7 +389,7 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     Z_VID_PROPS& mix = output.props.vidProps;
     mix.eScaleType = Formats().GetVideo(eZFT_Convert).eScaleType;    // not the incoming item's
     if (picture.rotate && Formats().HasOutputSize()) TurnFormat(&mix);
-    if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), output); !ends.empty()) {
+    if (const std::vector<int64_t> ends = transition_.FindParts(source, frame->Get(), &output); !ends.empty()) {
         if (HRESULT hr = CutFrame(frame->Get(), ends, output.props.vidProps.dblRate, rest); FAILED(hr)) return hr;
         for (const ComPtr<IZFFrame_I>& part : *rest) SideDataSet(part.Get(), kPartOfFrame, 1);
         *frame = std::move(rest->front());

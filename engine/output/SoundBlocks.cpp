@@ -28,8 +28,8 @@ void SoundBlocks::Put(const FrameContent& input, const Z_AUD_PROPS& output, doub
         inputEnd_ = start;    // also behind another speed
     else if (!isReverse || IsPauseRepeat(input.time.eFFlags))
         inputEnd_ += start - mediaEnd_;
-    stands_ = IsPauseRepeat(input.time.eFFlags);
-    const int32_t waiting = stands_ ? 0 : Waiting() + buffer_.Delay();
+    // In a pause all frames begin where it holds.
+    const int32_t waiting = IsPauseRepeat(input.time.eFFlags) ? 0 : Waiting() + buffer_.Delay();
     const auto next = static_cast<double>(inputEnd_ - AudioPropsSamplesToTime(&output, waiting));
     if (!begins && std::abs(next - *next_) >= kMillisecond) next_ = next;    // else only rounded differently
     mediaEnd_ = start + length;
@@ -50,7 +50,7 @@ bool SoundBlocks::Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME
     heard_ = std::min(samples, buffer_.GetLengthSamples());
     time->rtStartTime = RoundToInt64(*next_);
     time->rtEndTime = RoundToInt64(*next_ + length);
-    if (!stands_) *next_ += length;
+    if (!IsPauseRepeat(time->eFFlags)) *next_ += length;
     return true;
 }
 

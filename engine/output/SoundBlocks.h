@@ -17,8 +17,8 @@ public:
     void Put(const FrameContent& input, const Z_AUD_PROPS& output, double speed);
     void End() { buffer_.EndStream(); }    // no more sound follows
     bool Has(int32_t samples) const { return Waiting() >= samples; }
-    // Moves the sound of a frame of this length out, and sets the frame's start and end. In the last one the sound goes
-    // on to the frame's end.
+    // Moves the sound of a frame of this length out. time: of the last input; it gets the frame's start and end. In the
+    // last one the sound goes on to the frame's end.
     bool Take(int32_t samples, double length, IZFFrame_I* frame, Z_TIME* time);
     double Milliseconds() const { return 1000.0 * Waiting() / buffer_.Format().nSamplesPerSec; }
 
@@ -30,7 +30,6 @@ private:
     int32_t heard_ = 0;                      // samples of the last frame at its front: the end may be made of them
     int64_t mediaEnd_ = 0, inputEnd_ = 0;    // where the last input ends in the media, and in output time
     std::optional<double> next_;             // where the next frame begins
-    bool stands_ = false;                    // in a pause: all frames begin where it holds, whatever still waits
 };
 
 }    // namespace nolvaret

@@ -81,6 +81,11 @@ void DeliveryGate::OnFlush(bool begin) {
     wake_.notify_all();
 }
 
+bool DeliveryGate::IsClosed() {
+    Hold hold(lock_);
+    return closed_;
+}
+
 uint64_t DeliveryGate::Flushes() {
     Hold hold(lock_);
     return stretch_;

@@ -28,6 +28,7 @@ public:
     void SetConnected(bool connected);
     void SetSeeking(bool seeking);
     void Close();    // for good
+    bool IsClosed();
 
     uint64_t Flushes();    // begun so far
 

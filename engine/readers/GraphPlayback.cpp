@@ -3,7 +3,6 @@
 #include <nolvaret/Text.h>
 
 #include <algorithm>
-#include <atomic>
 #include <vector>
 
 #include "packer/IZPackerImpl.h"
@@ -26,9 +25,10 @@ public:
     using Exposes = Interfaces<IZReceiver_I>;
 
     // The first channel is the packer's master.
-    SinkReceiver(IZPackerImpl& packer, std::vector<std::u16string> channels)
+    SinkReceiver(IZPackerImpl& packer, std::shared_ptr<DeliveryGate> gate, std::vector<std::u16string> channels)
         : packer_(packer),
           link_(QueryFor<IZLink_I>(static_cast<IZPacker_I*>(&packer))),
+          gate_(std::move(gate)),
           channels_(std::move(channels)) {}
 
     HRESULT ReceiverPutFrame_I(const char16_t* channel, IUnknown* sender, IZFFrame_I* frame) override {
@@ -50,19 +50,18 @@ public:
     }
     // For a call of the reader itself.
     IZPackerImpl& Packer() { return packer_; }
-    void Disconnect() { isConnected_ = false; }
 
 private:
     // With "audio.disabled" the sound pins still end and flush, which the packer would take for the file's own.
     Borrowed BorrowFor(const char16_t* channel) const {
         const bool plays = channel && std::find(channels_.begin(), channels_.end(), channel) != channels_.end();
-        return plays && isConnected_ ? Borrowed(link_.Get()) : Borrowed();
+        return plays && !gate_->IsClosed() ? Borrowed(link_.Get()) : Borrowed();
     }
 
     IZPackerImpl& packer_;
     const ComPtr<IZLink_I> link_;
+    const std::shared_ptr<DeliveryGate> gate_;
     const std::vector<std::u16string> channels_;
-    std::atomic<bool> isConnected_ = true;
 };
 
 GraphPlayback::GraphPlayback(XMLParse::XMLNodePtr options) : chain_(std::move(options)) {}
@@ -91,15 +90,13 @@ HRESULT GraphPlayback::Connect(IZPackerImpl& packer) {
     }
     if (channels.empty()) return E_UNEXPECTED;    // only sound, and that is disabled
     packer.PackerCourierSet_I(gate_);
-    receiver_ = MakeObject<SinkReceiver>(packer, std::move(channels));
+    receiver_ = MakeObject<SinkReceiver>(packer, gate_, std::move(channels));
     return chain_.Sink().As<IZSinkDS>()->ReceiverSet(receiver_.Get(), nullptr, false);
 }
 
 void GraphPlayback::Disconnect() {
-    receiver_->Disconnect();
     gate_->Close();
-    Hold hold(lock_);
-    isClosed_ = true;
+    Hold hold(lock_);    // a start or a seek that didn't know that is over now
 }
 
 void GraphPlayback::Close() {
@@ -124,7 +121,7 @@ HRESULT GraphPlayback::StartSeekThread() {
 
 HRESULT GraphPlayback::Start() {
     Hold hold(lock_);
-    if (isClosed_) return VFW_E_WRONG_STATE;
+    if (gate_->IsClosed()) return VFW_E_WRONG_STATE;
     if (!IsGraphRunning()) {
         // Here, so that nothing before the in point is decoded. After a failure it plays from its start.
         if (position_) SeekGraph(*std::exchange(position_, std::nullopt));
@@ -153,7 +150,7 @@ void GraphPlayback::SetPosition(int64_t position) {
     if (!(capabilities & AM_SEEKING_CanSeekAbsolute)) return;    // a stream goes on, and must lose no frame to a recall
     Hold hold(lock_);
     position_ = position;
-    if (isClosed_ || !HasSeekThread()) return;    // the first start serves it
+    if (gate_->IsClosed() || !HasSeekThread()) return;    // the first start serves it
     gate_->SetSeeking(true);
     receiver_->Packer().PackerFramesRecall_I();    // under the lock: the flush that ends it must come after it
     seekThread_.Signal();
@@ -161,7 +158,7 @@ void GraphPlayback::SetPosition(int64_t position) {
 
 std::optional<int64_t> GraphPlayback::TakePosition() {
     Hold hold(lock_);
-    if (isClosed_) return std::nullopt;
+    if (gate_->IsClosed()) return std::nullopt;
     if (!position_) gate_->SetSeeking(false);
     return std::exchange(position_, std::nullopt);
 }

@@ -56,7 +56,6 @@ private:
     ComPtr<SinkReceiver> receiver_;
 
     Lock lock_;    // > the gate's, the packer's, and the graph's while that is stopped
-    bool isClosed_ GUARDED_BY(lock_) = false;
     std::optional<int64_t> position_ GUARDED_BY(lock_);    // asked for, and not being served yet
     CSimpleThread<GraphPlayback> seekThread_;
 };

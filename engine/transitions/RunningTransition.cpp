@@ -69,13 +69,13 @@ RunningTransition::RunningTransition(TransitionDescription description, bool mut
 
 void RunningTransition::End() {
     Hold hold(lock_);
-    isOver_ = true;
+    next_ = Next::ComesTooLate;
     wake_.notify_all();
 }
 
 bool RunningTransition::HasBegun() {
     Hold hold(lock_);
-    return startTime_ != kNoTime;
+    return HasMixed();
 }
 
 void RunningTransition::StopOutgoingSound() {
@@ -96,7 +96,7 @@ double RunningTransition::IncomingVolume() {
 
 bool RunningTransition::IsHeard(int bit) {
     Hold hold(lock_);
-    return startTime_ == kNoTime || !(sound_.OutgoingHeard().silent >> bit & 1);
+    return !HasMixed() || !(sound_.OutgoingHeard().silent >> bit & 1);
 }
 
 SoundFade::Heard RunningTransition::FindHeard() const {
@@ -120,7 +120,10 @@ ComPtr<IZFFrame_I> RunningTransition::FrozenPicture() {
 
 std::optional<MixOutput> RunningTransition::AwaitTurn() {
     Hold hold(lock_);
-    return WaitUntilWanted(hold) ? std::optional(output_) : std::nullopt;
+    if (!WaitUntilWanted(hold)) return std::nullopt;
+    MixOutput output = output_;
+    output.late = 0;    // which is that of our own next mix
+    return output;
 }
 
 bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
@@ -148,7 +151,7 @@ bool RunningTransition::PutOutgoing(IZFFrame_I* frame, SoundFade::Heard heard) {
     sound_.PutOutgoing(content, mutesOutgoing_, heard, SideDataGet(frame, kHeardSound).value);
     outgoingEnd_ += PlayedDuration(content);
     nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(content));
-    isWanted_ = false;
+    if (next_ == Next::IsWanted) next_ = Next::Waits;
     wake_.notify_all();
     WaitUntilWanted(hold);
     return true;
@@ -159,7 +162,7 @@ RunningTransition::Field RunningTransition::FindField(bool forSecond) {
     const Z_VID_PROPS left = FrameAVPropsGet(coming_.front().frame.Get()).vidProps,
                       mix = FormatWith(coming_.front().frame.Get()).video;
     const bool hasFields = GetFieldOrder(&left) != 0, byTime = TakesFieldsByTime(left, mix);
-    int64_t shownFor = FpsToFrameDuration(mix.dblRate, 0), time = outgoingEnd_ - sound_.OutgoingAhead() - late_;
+    int64_t shownFor = FpsToFrameDuration(mix.dblRate, 0), time = outgoingEnd_ - sound_.OutgoingAhead() - output_.late;
     if (byTime && GetFieldOrder(&mix) != 0) {
         shownFor /= 2;
         if (forSecond) time += shownFor;
@@ -179,8 +182,8 @@ RunningTransition::Field RunningTransition::FindField(bool forSecond) {
 size_t RunningTransition::CountPassed() { return std::min(FindField(false).picture, coming_.size() - 1); }
 
 bool RunningTransition::WaitUntilWanted(Hold& hold) {
-    while (!isWanted_ && !isOver_ && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);
-    return isWanted_ && !isOver_;
+    while (next_ == Next::Waits && !IsDeliveryRecalled()) wake_.wait_for(hold, kRecallInterval);
+    return next_ == Next::IsWanted;
 }
 
 void RunningTransition::FreezeOutgoing(IZFFrame_I* lastFrame) {
@@ -211,35 +214,34 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
     const ComPtr<IZFFrame_I> before = ComesAgain(frame->Get()) ? mix_.back : nullptr;
     const bool replaces = IsReplaced(frame->Get());
     mix_.back = nullptr;
-    if (before || replaces) incomingTimeState_ = mix_.lineBefore;
-    if (replaces && incomingTimeState_.offset == kNoTime) startTime_ = kNoTime;
+    if (replaces) line_ = mix_.lineBefore;
     if (replaces && !mix_.outgoing.StandsStill()) sound_.PutBackOutgoing();
     const int64_t ownTime = content.time.rtStartTime;
-    RebaseState line = incomingTimeState_;
+    const RebaseState lineBefore = before ? mix_.lineBefore : line_;
+    RebaseState line = lineBefore;
     content.time = RebaseFrameTime(line, &content.props.vidProps, content.time, kTimeTolerance);
-    const int64_t start = startTime_ == kNoTime ? content.time.rtStartTime : startTime_;
     const std::optional<TransitionPositions> positions =
-        description_.PositionsAt(content.time.rtStartTime - start, content.time.rtEndTime - start);
+        description_.PositionsAt(content.time.rtStartTime, content.time.rtEndTime);
     incoming_ = *frame;
     output_ = output;
     if (!before) sound_.UseFormatOf(content, output.sound);
-    if (!HasOutgoing() && startTime_ == kNoTime) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
+    if (!HasOutgoing() && !HasMixed()) sound_.SkipOutgoing(std::max<int64_t>(output.madeUp, 0));
     FrameContent last;
     const bool follows =
-        startTime_ == kNoTime && !HasOutgoing() && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()));
+        !HasMixed() && !HasOutgoing() && output.lastFrame && SUCCEEDED(last.Read(output.lastFrame.Get()));
     if (follows) mutesOutgoing_ |= output.isSilent;
     if (follows && !mutesOutgoing_ && output.madeUp <= 0) sound_.GoOnFrom(last, -output.madeUp);
 
     if (positions && !before && !WaitForOutgoing(hold, content)) return E_ABORT;
     if (follows && !HasOutgoing()) sound_.NoteOutgoing(last, mutesOutgoing_);
-    if (!positions || isOver_) {
+    if (!positions || next_ == Next::ComesTooLate) {
         sound_.Finish(frame->Get(), content);
         return S_FALSE;
     }
-    startTime_ = start;
     mix_.time = ownTime;
-    mix_.lineBefore = std::exchange(incomingTimeState_, line);
-    if (content.time.rtStartTime == start)
+    mix_.lineBefore = lineBefore;
+    line_ = line;
+    if (lineBefore == RebaseState())
         SideDataSet(frame->Get(), kBeginsTransition, sound_.BringsRest() ? kBringsRest : 1);
     if (before && isOutgoingBack_) {    // its sound would be heard twice
         sound_.MixAnew(frame->Get(), content, *positions);
@@ -253,7 +255,7 @@ HRESULT RunningTransition::MixIncoming(ComPtr<IZFFrame_I>* frame, const MixOutpu
         mix_.outgoingVolume = sound_.OutgoingVolumeAt(positions->fadeOut.atEnd);
         mix_.incomingVolume = sound_.IncomingVolumeAt(positions->fadeIn.atEnd);
         mix_.outgoing = outgoing_;
-        if (!sound_.OutgoingLasts(sound_.NeededFor(content))) AskForMore();
+        if (!sound_.OutgoingLasts(content)) AskForMore();
     }
     const OutgoingPicture outgoing = mix_.outgoing;
     const MixFormat format = FormatWith(outgoing.frame.Get());
@@ -276,17 +278,16 @@ void RunningTransition::TakeBack(IZFFrame_I* mixed, bool wasShown) {
     mix_.wasShown = wasShown;
 }
 
-std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const MixOutput& output) {
+std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, MixOutput* output) {
     const Z_TIME ownTime = FrameTimeGet(incoming);
-    const Z_VID_PROPS& shown = output.props.vidProps;
+    const Z_VID_PROPS& shown = output->props.vidProps;
     Z_VID_PROPS video = FrameAVPropsGet(incoming).vidProps;
     if (!IsVideoPropsDefined(&video) && ownTime.rtEndTime > ownTime.rtStartTime)    // sound alone, which gets black
         video.dblRate = static_cast<double>(kSecond) / static_cast<double>(ownTime.rtEndTime - ownTime.rtStartTime);
     Hold hold(lock_);
-    late_ = 0;
     // What was on air before the first mix was the outgoing side.
-    const ComPtr<IZFFrame_I> outgoing = startTime_ == kNoTime ? output.lastFrame : outgoing_.frame;
-    if (isOver_ || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
+    const ComPtr<IZFFrame_I> outgoing = HasMixed() ? outgoing_.frame : output->lastFrame;
+    if (next_ == Next::ComesTooLate || !outgoing || !(video.dblRate > 0) || !(shown.dblRate > 0)) return {};
     const Z_VID_PROPS left = FrameAVPropsGet(outgoing.Get()).vidProps;
     const bool hasFields = GetFieldOrder(&video) != 0, leavesFields = GetFieldOrder(&left) != 0,
                showsFields = GetFieldOrder(&shown) != 0;
@@ -296,17 +297,16 @@ std::vector<int64_t> RunningTransition::FindParts(IZFFrame_I* incoming, const Mi
     const bool isInStep = outgoing_.StandsStill() || HaveSameRate(video, left) || HasMultipleOfRate(video, shown);
     if (!splitsFields && (losesFields || isInStep)) return {};
 
-    RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? mix_.lineBefore : incomingTimeState_;
-    const bool begins = line.offset == kNoTime;
+    RebaseState line = ComesAgain(incoming) || IsReplaced(incoming) ? mix_.lineBefore : line_;
     const Z_TIME time = RebaseFrameTime(line, &video, ownTime, kTimeTolerance);
-    const int64_t start = begins ? 0 : time.rtStartTime - startTime_, length = time.rtEndTime - time.rtStartTime;
+    const int64_t start = time.rtStartTime, length = time.rtEndTime - start;
     if (length > kSecond) return {};    // a picture that stands
     // An output frame shows the picture that begins nearest to it, as before and behind the transition.
     const double frame = FrameDurationFromRate(shown.dblRate, 0);
     const int64_t reach = std::min(RoundToInt64(frame), length) / 2 + kRounding;
     double n = std::floor(static_cast<double>(start + kShortestPart) / frame);
     const int64_t late = start - RoundToInt64(n * frame);
-    if (late > 0 && late <= reach) late_ = late;
+    if (late > 0 && late <= reach) output->late = late;
     std::vector<int64_t> ends;
     for (;;) {
         const int64_t end = RoundToInt64(++n * frame) - start;
@@ -340,7 +340,7 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
     if (!output_.isClocked) patience = std::max<std::chrono::milliseconds>(patience, kLongestStallUnclocked);
     // What was on air before the first mix was the outgoing side.
     FrameContent last;
-    if (startTime_ == kNoTime && !HasOutgoing() && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
+    if (!HasMixed() && !HasOutgoing() && output_.lastFrame && SUCCEEDED(last.Read(output_.lastFrame.Get())))
         if (RunsOn(*output_.lastFrame, last.time.eFFlags))
             nextOutgoing_ = Clock::now() + ToDuration(PlayedDuration(last));
     // This frame may last for several outgoing ones. Each is due behind the one before it, however long that took.
@@ -351,8 +351,8 @@ bool RunningTransition::WaitForOutgoing(Hold& hold, const FrameContent& incoming
         coming_.erase(coming_.begin(), coming_.begin() + static_cast<ptrdiff_t>(CountPassed()));
         return FindField(true).picture == coming_.size();
     };
-    while (!isOver_ && !outgoing_.StandsStill()) {
-        if (sound_.OutgoingLasts(sound_.NeededFor(incoming)) && !lacksPicture()) break;
+    while (next_ != Next::ComesTooLate && !outgoing_.StandsStill()) {
+        if (sound_.OutgoingLasts(incoming) && !lacksPicture()) break;
         AskForMore();
         if (IsDeliveryRecalled()) return false;
         if (isLate() && !IsFitting())
@@ -391,7 +391,9 @@ void RunningTransition::ChooseFields(const MixFormat& format) {
 }
 
 void RunningTransition::AskForMore() {
-    if (!std::exchange(isWanted_, true)) wake_.notify_all();
+    if (next_ != Next::Waits) return;
+    next_ = Next::IsWanted;
+    wake_.notify_all();
 }
 
 // A picture that can't be mixed goes on as it is, with the mixed sound.

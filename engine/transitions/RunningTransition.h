@@ -23,6 +23,7 @@ struct MixOutput {
     int64_t madeUp = 0;                        // of its sound, in 100 ns: it lasted longer than the item
     bool isSilent = false;                     // that frame stood on air at last, without sound
     int scalingQuality = 0;                    // as in PictureOptions
+    int64_t late = 0;                          // the mix begins so long after the frame that shows it; see FindParts
 };
 
 // The incoming side sets the pace. The outgoing side leaves a frame here and waits until more is wanted; each incoming
@@ -63,8 +64,9 @@ public:
 
     // A mix at the incoming side's rate would lose pictures of the outgoing side, or show them unevenly, where the
     // output has another one. The incoming frame is then to come in parts that begin with the output's frames, and say
-    // its rate. Returns where each ends, counted from the frame's start. Empty: it is to come as it is.
-    std::vector<int64_t> FindParts(IZFFrame_I* incoming, const MixOutput& output);
+    // its rate. Returns where each ends, counted from the frame's start. Empty: it is to come as it is. Sets `late`,
+    // for the next mix.
+    std::vector<int64_t> FindParts(IZFFrame_I* incoming, MixOutput* output);
 
     void End();    // any thread; ends both waits
 
@@ -87,6 +89,7 @@ public:
 private:
     bool WaitForOutgoing(Hold& hold, const FrameContent& incoming) REQUIRES(lock_);    // false: recalled
     void Freeze(IZFFrame_I* lastFrame, OutgoingPicture::Source source) REQUIRES(lock_);
+    bool HasMixed() const REQUIRES(lock_) { return line_ != RebaseState(); }
     bool HasOutgoingEnded() const REQUIRES(lock_) { return outgoing_.source == OutgoingPicture::HasEnded; }
     bool HasOutgoing() const REQUIRES(lock_) { return !coming_.empty() || outgoingEnd_ > 0; }
     // A picture has come, and is made ready for the mix.
@@ -115,17 +118,16 @@ private:
     PictureMix pictures_ GUARDED_BY(pictureLock_);
 
     Lock lock_;
-    std::condition_variable_any wake_;    // one of the two flags has changed, or the outgoing side has frozen
-    bool isOver_ GUARDED_BY(lock_) = false;
-    bool isWanted_ GUARDED_BY(lock_) = false;    // the next outgoing frame
-    bool mutesOutgoing_ GUARDED_BY(lock_);       // also one that had gone silent before the first mix
+    std::condition_variable_any wake_;    // this has changed, or the outgoing side has frozen
+    enum class Next { Waits, IsWanted, ComesTooLate };
+    Next next_ GUARDED_BY(lock_) = Next::Waits;    // outgoing frame; too late: the transition is over
+    bool mutesOutgoing_ GUARDED_BY(lock_);         // also one that had gone silent before the first mix
     OnFirst onFirstOutgoing_ GUARDED_BY(lock_);
     struct Coming {
         ComPtr<IZFFrame_I> frame;
         int64_t begin;    // on the line of all outgoing frames
     };
     std::deque<Coming> coming_ GUARDED_BY(lock_);    // from the one that is shown on
-    int64_t late_ GUARDED_BY(lock_) = 0;             // the next mix begins so long after the output frame that shows it
     int64_t outgoingEnd_ GUARDED_BY(lock_) = 0;      // of the last one, on the same line
     // A live source or another list has its next frame only when the time of the last one is over.
     std::chrono::steady_clock::time_point nextOutgoing_ GUARDED_BY(lock_){};
@@ -134,18 +136,17 @@ private:
     bool isOutgoingBack_ GUARDED_BY(lock_) = false;    // see StopOutgoingSound
     ComPtr<IZFFrame_I> incoming_ GUARDED_BY(lock_);    // the last one
     MixOutput output_ GUARDED_BY(lock_);
-    RebaseState incomingTimeState_ GUARDED_BY(lock_);
+    RebaseState line_ GUARDED_BY(lock_);    // of the incoming frames, from 0 on
 
     struct Mix {
         int64_t time = kNoTime;                           // of the incoming frame
-        RebaseState lineBefore{};                         // incomingTimeState_ before it
+        RebaseState lineBefore{};                         // line_ before it
         OutgoingPicture outgoing{};                       // what it shows of that side
         double outgoingVolume = 1, incomingVolume = 0;    // behind it
         ComPtr<IZFFrame_I> back{};    // it comes again, or another frame in its place. Has its sound
         bool wasShown = false;        // all the same
     };
     Mix mix_ GUARDED_BY(lock_);    // the last one
-    int64_t startTime_ GUARDED_BY(lock_) = kNoTime;
 };
 
 }    // namespace nolvaret

@@ -53,7 +53,6 @@ int64_t PlayedDuration(const FrameContent& frame) {
 
 void SoundFade::UseFormatOf(const FrameContent& incoming, const Output& output) {
     output_ = output;
-    incomingFrame_ = PlayedDuration(incoming);
     if (!HasSound(incoming)) return;
     const Z_AUD_PROPS format = FormatFor(incoming.props.audProps);
     outgoingAudio_.SetFormat(&format);
@@ -144,15 +143,12 @@ void SoundFade::PutOutgoing(const FrameContent& frame, bool muted, Heard heard, 
 int64_t SoundFade::OutgoingAhead() const { return outgoingAudio_.GetDuration() + silentAhead_; }
 
 // Frames of one rate, or of twice that, stay in step. All others must not be cut short.
-bool SoundFade::OutgoingLasts(int64_t duration) const {
-    const auto [shorter, longer] = std::minmax(outgoingFrame_, incomingFrame_);
+bool SoundFade::OutgoingLasts(const FrameContent& incoming) const {
+    const int64_t duration = PlayedDuration(incoming);
+    const auto [shorter, longer] = std::minmax(outgoingFrame_, duration);
     const int64_t rest = shorter > 0 ? longer % shorter : 0;
     const bool inStep = std::min(rest, shorter - rest) <= kMargin;
-    return OutgoingAhead() + (inStep ? kMargin : 0) >= duration;
-}
-
-int64_t SoundFade::NeededFor(const FrameContent& incoming) const {
-    return incomingAudio_.GetDuration() + PlayedDuration(incoming);
+    return OutgoingAhead() + (inStep ? kMargin : 0) >= incomingAudio_.GetDuration() + duration;
 }
 
 void SoundFade::PutIncoming(const FrameContent& frame, bool outgoingEnded) {

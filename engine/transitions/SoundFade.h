@@ -63,10 +63,8 @@ public:
     bool HasIncomingEnded() const { return incomingState_ != Incoming::Plays; }
     int64_t OutgoingAhead() const;    // how much was put and isn't mixed yet
 
-    // Whether what was put lasts for so long, give or take a few samples.
-    bool OutgoingLasts(int64_t duration) const;
-    // How much of it the next mix takes, if this is the incoming frame.
-    int64_t NeededFor(const FrameContent& incoming) const;
+    // Whether what was put lasts for a mix with this frame, give or take a few samples.
+    bool OutgoingLasts(const FrameContent& incoming) const;
 
     // Gives the frame the mixed sound; what the outgoing side can't match yet is carried on to the next frame.
     // `outgoingEnded`: no more comes for now, so silence follows. `content` is the frame's, with a continuous time.
@@ -98,8 +96,8 @@ private:
     std::vector<uint8_t> lastIncoming_;
     Z_AUD_PROPS lastFormat_{};
     Output output_;
-    ZAudioCalc audioCalc_;                             // for incoming frames without sound
-    int64_t outgoingFrame_ = 0, incomingFrame_ = 0;    // durations
+    ZAudioCalc audioCalc_;         // for incoming frames without sound
+    int64_t outgoingFrame_ = 0;    // the duration of the last one
     SoundEnd outgoingEnd_, incomingEnd_;
     int64_t skipped_ = 0;    // of the outgoing sound that is still to come
     bool bringsRest_ = false;

@@ -52,7 +52,7 @@ std::shared_ptr<ThroughPicture> ThroughPicture::Read(std::string_view type) {
         std::erase_if(table.files, [](const auto& file) { return file.second.expired(); });
         std::weak_ptr<ThroughPicture>& last = table.files[text];
         const std::shared_ptr<ThroughPicture> before = last.lock();
-        if (before && !before->isRead_) return before;    // one thread for each file, which its disk may keep for good
+        if (before && !before->IsRead()) return before;    // one thread for each file, which its disk may keep for good
         if (before) {
             Hold filling(picture->lock_);
             picture->frame_ = before->Frame();
@@ -84,23 +84,32 @@ std::shared_ptr<ThroughPicture> ThroughPicture::Find(std::string_view type) {
     return found == table.files.end() ? nullptr : found->second.lock();
 }
 
+bool ThroughPicture::IsAwaited() const {
+    Hold hold(lock_);
+    return readsSince_ && Clock::now() - *readsSince_ < longestWait.load();
+}
+
+bool ThroughPicture::IsRead() const {
+    Hold hold(lock_);
+    return !readsSince_;
+}
+
 ComPtr<IZFFrame_I> ThroughPicture::Frame() const {
     Hold hold(lock_);
     return frame_;
 }
 
-void ThroughPicture::Take(ComPtr<IZFFrame_I> frame) {
-    {
-        Hold hold(lock_);
-        std::swap(frame_, frame);
-    }
-    isRead_ = true;
+void ThroughPicture::Take(ComPtr<IZFFrame_I> frame) {    // the one before goes with the lock free
+    Hold hold(lock_);
+    std::swap(frame_, frame);
+    readsSince_.reset();
 }
 
 void ThroughPictures::Read(const XMLParse::XMLNodePtr& item) {
     Hold hold(lock_);
-    const bool wereKept = std::exchange(areKept_, true);
-    for (const auto& [side, name] : {std::pair(&sides_[0], "transition_in"), std::pair(&sides_[1], "transition_out")}) {
+    const bool wereKept = sides_.has_value();
+    std::array<Side, 2>& sides = wereKept ? *sides_ : sides_.emplace();
+    for (const auto& [side, name] : {std::pair(&sides[0], "transition_in"), std::pair(&sides[1], "transition_out")}) {
         std::string type = GetNodeAttribute(GetNode(item, name), "type", "");
         if (wereKept && type == side->type) continue;
         side->picture = ThroughPicture::Read(type);
@@ -111,21 +120,21 @@ void ThroughPictures::Read(const XMLParse::XMLNodePtr& item) {
 void ThroughPictures::Update(const XMLParse::XMLNodePtr& item) {
     {
         Hold hold(lock_);
-        if (!areKept_) return;
+        if (!sides_) return;
     }
     Read(item);
 }
 
 void ThroughPictures::Forget() {
-    std::array<Side, 2> left;
+    std::optional<std::array<Side, 2>> left;
     Hold hold(lock_);
-    areKept_ = false;
     std::swap(sides_, left);
 }
 
 bool ThroughPictures::AreAwaited() const {
     Hold hold(lock_);
-    return std::ranges::any_of(sides_, [](const Side& side) { return side.picture && side.picture->IsAwaited(); });
+    return sides_ &&
+           std::ranges::any_of(*sides_, [](const Side& side) { return side.picture && side.picture->IsAwaited(); });
 }
 
 }    // namespace nolvaret

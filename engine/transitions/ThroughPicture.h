@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,7 +26,7 @@ public:
     static std::shared_ptr<ThroughPicture> Find(std::string_view type);
 
     // It is being read, and was asked for a moment ago: worth a wait outside any step, or the fade goes without it.
-    bool IsAwaited() const { return !isRead_ && Clock::now() - begin_ < longestWait.load(); }
+    bool IsAwaited() const;
     ComPtr<IZFFrame_I> Frame() const;    // null: it isn't there yet, or there is none
 
     // Of this process. Tests allow for a slow machine.
@@ -33,12 +34,12 @@ public:
 
 private:
     using Clock = std::chrono::steady_clock;
+    bool IsRead() const;
     void Take(ComPtr<IZFFrame_I> frame);
 
     mutable Lock lock_;
     ComPtr<IZFFrame_I> frame_ GUARDED_BY(lock_);    // while it is read, what the file held before
-    std::atomic<bool> isRead_{false};
-    const Clock::time_point begin_ = Clock::now();
+    std::optional<Clock::time_point> readsSince_ GUARDED_BY(lock_) = Clock::now();    // none: it is done
 };
 
 // Those of an item's two transitions. It keeps them while it is open, and reads them anew each time.
@@ -56,8 +57,7 @@ private:
     };
 
     mutable Lock lock_;
-    bool areKept_ GUARDED_BY(lock_) = false;
-    std::array<Side, 2> sides_ GUARDED_BY(lock_);
+    std::optional<std::array<Side, 2>> sides_ GUARDED_BY(lock_);    // while the item is open
 };
 
 }    // namespace nolvaret

@@ -284,7 +284,7 @@ HRESULT TransitionSlot::TransitionMixVideo(IUnknown* source, IZFFrame_I* frame) 
     return PACKER_E_NOT_NOW;
 }
 
-std::vector<int64_t> TransitionSlot::FindParts(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const {
+std::vector<int64_t> TransitionSlot::FindParts(IUnknown* source, IZFFrame_I* frame, MixOutput* output) const {
     const std::shared_ptr<Run> run = Current();
     return run && run->IsInto(source) ? run->sides.FindParts(frame, output) : std::vector<int64_t>();
 }

@@ -62,7 +62,7 @@ public:
     // another object's. TRANSITION_E_NONE: no transition runs. PACKER_E_NOT_NOW, E_ABORT: the frame was not taken.
     HRESULT TransitionMixVideo(IUnknown* source, IZFFrame_I* frame);
     // The parts in which this frame of the incoming object is to be mixed; see RunningTransition.
-    std::vector<int64_t> FindParts(IUnknown* source, IZFFrame_I* frame, const MixOutput& output) const;
+    std::vector<int64_t> FindParts(IUnknown* source, IZFFrame_I* frame, MixOutput* output) const;
     // Mixes the outgoing side into a frame of the incoming object, and ends the transition when its time is over.
     // TRANSITION_E_OTHER_SOURCE: the frame is another object's. E_ABORT: it was recalled while it waited, and must not
     // be shown.

@@ -136,6 +136,24 @@ TEST(RunningTransition, AFrameWaitsForEachOfTheOldSideThatItLastsFor) {
     RunningTransition::longestStall = patient;
 }
 
+// So a break goes back with a cut to a film that fades in.
+TEST(RunningTransition, ATimeForTheSoundAloneCutsThePicture) {
+    const XMLParse::XMLNodePtr left = XMLParse::CreateNode("item"), film = XMLParse::CreateNode("item");
+    XMLParse::ParseAttributes(GetNode(left, "transition_out", true), "audio_time=0.001");
+    XMLParse::ParseAttributes(GetNode(film, "transition_in", true), "time=1");
+    RunningTransition sides(*TransitionDescription::TransitionChooseDescription(left, film, true), false);
+    auto put = std::async(std::launch::async, [&] { return sides.PutOutgoing(Frame(0, 200, 8000).Get()); });
+    ComPtr<IZFFrame_I> frame = Frame(0, 100, 0);
+    EXPECT_EQ(sides.MixIncoming(&frame, {}), S_OK);
+    uint8_t* video = nullptr;
+    frame->FrameVideoGetBytes(nullptr, &video);
+    EXPECT_EQ(video[1], 100);
+    frame = Frame(1, 100, 0);
+    EXPECT_EQ(sides.MixIncoming(&frame, {}), S_FALSE);
+    sides.End();
+    put.get();
+}
+
 // It was mixed with the old side's sound, but hasn't gone out when that object is started again.
 TEST(RunningTransition, AFrameThatComesAgainIsWithoutTheSoundOfASideThatIsBack) {
     const std::chrono::milliseconds patient = RunningTransition::longestStall.exchange(std::chrono::minutes(1));
