@@ -352,10 +352,8 @@ bool Film::GoBackTo(int streamIndex, int64_t time) {
     if (connection_.stretch)
         return connection_.GoTo(reading_, streamIndex, FromStreamTime(time, film.streams[streamIndex]->time_base));
     if (!IsFilmList(film)) {
-        if (File()) File()->StopAtOtherCodecs(false);    // the search may pass over them
-        const int error = av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD);
-        if (File()) File()->StopAtOtherCodecs(true);
-        return error >= 0;
+        const auto search = [&] { return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0; };
+        return File() ? File()->PassTables(search) : search();
     }
     // FFmpeg rounds the time to the units of the film that it lies in, and refuses it if it's later than the latest
     // then.
