@@ -33,15 +33,18 @@ CompanionFile::~CompanionFile() {
 }
 
 void CompanionFile::Open() {
-    whyMissing_ = reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
-    if (FAILED(whyMissing_)) return;
+    if (HRESULT hr = reading_.Start("media beside", [demuxer = demuxer_](ThreadControl&) { demuxer->Run(); });
+        FAILED(hr)) {
+        whyMissing_ = hr;
+        return;
+    }
     demuxer_->BeginToConnect();
     isOpening_ = true;
     TakeConnection(LongestHoldUp(*options_));
 }
 
 bool CompanionFile::JoinsIn() {
-    if (isOpen_) return false;
+    if (IsOpen()) return false;
     if (isOpening_) return TakeConnection({});
     if (std::chrono::steady_clock::now() < tryAgain_) return false;
     demuxer_->BeginToConnect();
@@ -53,13 +56,9 @@ bool CompanionFile::TakeConnection(std::chrono::milliseconds maxWait) {
     HRESULT hr = demuxer_->AwaitConnection(maxWait);
     isOpening_ = hr == S_FALSE;
     if (hr == S_OK) hr = demuxer_->IsNetwork() ? FILE_E_NETWORK : OpenStreams();    // a stream couldn't follow
-    isOpen_ = hr == S_OK;
-    if (!isOpening_)
-        whyMissing_ = hr;
-    else if (whyMissing_ == S_OK)
-        whyMissing_ = Z_E_TIMEOUT;
+    if (!isOpening_) whyMissing_ = hr;
     tryAgain_ = hr == FILE_E_NETWORK ? tryAgain_.max() : std::chrono::steady_clock::now() + kTryAgain;
-    return isOpen_;
+    return IsOpen();
 }
 
 // ---- Sound ----

@@ -24,7 +24,7 @@ public:
     virtual ~CompanionFile();
 
     void Open();
-    bool IsOpen() const { return isOpen_; }
+    bool IsOpen() const { return WhyMissing() == S_OK; }
     // From time to time while it isn't open. True: it has just been opened, and is to be started.
     bool JoinsIn();
     HRESULT WhyMissing() const { return whyMissing_; }    // any thread; S_OK: it is there
@@ -40,9 +40,9 @@ protected:
 private:
     bool TakeConnection(std::chrono::milliseconds maxWait);
 
-    bool isOpen_ = false, isOpening_ = false;
+    bool isOpening_ = false;
     std::chrono::steady_clock::time_point tryAgain_{};
-    std::atomic<HRESULT> whyMissing_{S_OK};
+    std::atomic<HRESULT> whyMissing_{Z_E_TIMEOUT};
     CSimpleThread<CompanionFile> reading_;
 };
 

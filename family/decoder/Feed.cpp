@@ -58,7 +58,7 @@ bool Feed::IsSilent(const Attempt&) { return reading_.time.IsOver(); }
 
 // A live HLS stream ends where its playlist says so. All else is a fault of its server or its encoder.
 bool Feed::LacksPlaylist(const Attempt& now) {
-    return now.error < 0 && now.error != AVERROR(EAGAIN) && info_->bringsSegments && !repeatsSegments_ &&
+    return now.error < 0 && now.error != AVERROR(EAGAIN) && info_->bringsSegments && !RepeatsSegments() &&
            !connection_.segments->HasEnded();
 }
 

@@ -146,9 +146,14 @@ void FileInput::EndAt(int64_t byte) {
     avio_seek(context_, at, SEEK_SET);
 }
 
-void FileInput::StopAtOtherCodecs(bool stops) {
-    stopsAtOthers_ = stops;
-    if (tables_ && stops) EndAt(endsAt_);    // what is in the buffer has passed over them
+bool FileInput::PassTables(const std::function<bool()>& search) {
+    std::optional<StreamTables> tables = std::exchange(tables_, std::nullopt);
+    const bool isFound = search();
+    if (!tables) return isFound;
+    tables_ = std::move(tables);
+    tables_->GoElsewhere();
+    EndAt(endsAt_);    // what is in the buffer has passed over them
+    return isFound;
 }
 
 void FileInput::Rewind() {
@@ -354,7 +359,7 @@ int FileInput::ReadBytes(void* self, uint8_t* buffer, int size) {
         input.CountTime(false);
         input.step_();
         if (input.position_ == input.gapFrom_) input.position_ = input.gapTo_;
-        if (input.position_ >= input.endsAt_ || (input.stopsAtOthers_ && input.MeetsOtherCodecs())) return AVERROR_EOF;
+        if (input.position_ >= input.endsAt_ || input.MeetsOtherCodecs()) return AVERROR_EOF;
         size = static_cast<int>(std::min<int64_t>(size, input.endsAt_ - input.position_));
         const int64_t beforeGap = input.gapFrom_ - input.position_;
         if (beforeGap > 0) size = static_cast<int>(std::min<int64_t>(size, beforeGap));
@@ -379,7 +384,7 @@ int64_t FileInput::PutBackOthers(const uint8_t* read, int64_t size) {
     constexpr int64_t kPacket = 188;
     for (int64_t at = 0; tables_ && at < size; at += kPacket) {
         tables_->Read(read + at, std::min(kPacket, size - at));
-        if (!stopsAtOthers_ || !tables_->HasOtherCodec()) continue;
+        if (!tables_->HasOtherCodec()) continue;
         const int64_t others = std::min(size, size - std::min(at + kPacket, size) + tables_->SinceList());
         position_ -= others;
         return others;

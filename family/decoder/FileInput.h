@@ -39,7 +39,8 @@ public:
     // Of a transport stream, whose first codecs FFmpeg keeps: from the next read on they are known, and where its
     // tables name others it seems to end.
     void WatchTables() { tables_.emplace(); }
-    void StopAtOtherCodecs(bool stops);
+    // A search that may pass over others.
+    bool PassTables(const std::function<bool()>& search);
     bool MeetsOtherCodecs() const { return tables_ && tables_->HasOtherCodec(); }
     // From its beginning again, also where this is read in its place from now on.
     void Rewind();
@@ -106,7 +107,6 @@ private:
     int64_t gapFrom_ = 0, gapTo_ = 0;
     int64_t endsAt_ = kEndOfTime;
     std::optional<StreamTables> tables_;
-    bool stopsAtOthers_ = true;
     std::string last_;                     // the end of what was read before the last look,
     int64_t lastTo_ = 0, lastDate_ = 0;    // up to which byte, and the date of the file when it was there (ns)
     int64_t nextLook_ = 0;                 // not before that time

@@ -337,7 +337,7 @@ void Film::FindStart(const SeekTo& to) {
         lacksServer_ = false;
         if (!Jump(time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
         if (lacksServer_) return Finish(Result::Broken);    // else it would go on where it stands
-        const std::optional<Result> found = ReadToKey(time, fromStart);
+        const std::optional<Result> found = fromStart ? FindKey(false) : ReadToKey(time);
         const bool mayLieBefore = !found || found == Result::End;
         if (!mayLieBefore || fromStart) return Finish(found.value_or(Result::End));
         if (File() && File()->HasGrown() && lastByte_ >= 0) time = std::min(time, lastTime_);    // there it ends by now
@@ -352,10 +352,8 @@ bool Film::GoBackTo(int streamIndex, int64_t time) {
     if (connection_.stretch)
         return connection_.GoTo(reading_, streamIndex, FromStreamTime(time, film.streams[streamIndex]->time_base));
     if (!IsFilmList(film)) {
-        if (File()) File()->StopAtOtherCodecs(false);    // the search may pass over them
-        const int error = av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD);
-        if (File()) File()->StopAtOtherCodecs(true);
-        return error >= 0;
+        const auto search = [&] { return av_seek_frame(&film, streamIndex, time, AVSEEK_FLAG_BACKWARD) >= 0; };
+        return File() ? File()->PassTables(search) : search();
     }
     // FFmpeg rounds the time to the units of the film that it lies in, and refuses it if it's later than the latest
     // then.
@@ -476,11 +474,11 @@ bool Film::JumpToByte(int64_t time) {
 }
 
 // Reads until the main stream can be decoded from what is in its queue.
-std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, bool takeAny) {
+std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time) {
     const std::shared_ptr<const MediaInfo> own = OwnStreams(), info = own ? own : info_;
     const MediaStream& main = info->streams[main_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
-    int unsure = !takeAny && IsProgramStream(Media()) ? kTimesToBelieve : 0;
+    int unsure = IsProgramStream(Media()) ? kTimesToBelieve : 0;
     Renewal renewal;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());
@@ -492,8 +490,8 @@ std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, bool takeAny) {
             renewal.IsWholeAt(*packet, *main.codec);
         } else if (isMain) {
             const int64_t shown = LatestShowTime(*packet, main);
-            const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY) || (takeAny && passed >= kMaxWithoutKey);
-            const bool isLate = !takeAny && !startsAt_ && shown != kNoTime && shown > time;
+            const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY);
+            const bool isLate = !startsAt_ && shown != kNoTime && shown > time;
             if (isLate && (isKey || shown > time + kSecond)) return std::nullopt;
             const bool tellsTime = packet->pos >= 0 && packet->pts != AV_NOPTS_VALUE;
             if (tellsTime && passed > 0 && unsure > 0) --unsure;
@@ -503,7 +501,7 @@ std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, bool takeAny) {
                 clock_.SetTime(*startsAt_, shown);
                 clock_.Correct(*packet, main_, main_, main.timeBase, false);
             }
-            if (!takeAny) renewal.IsWholeAt(*packet, *main.codec);
+            renewal.IsWholeAt(*packet, *main.codec);
         } else if (startsAt_ && !renewal.IsUnderWay()) {
             continue;    // its time can't be told yet
         }

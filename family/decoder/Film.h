@@ -65,7 +65,7 @@ private:
         return OpenStreamsAt(byte) && av_seek_frame(&Media(), -1, byte, AVSEEK_FLAG_BYTE) >= 0;
     }
     bool OpenStreamsAt(int64_t byte);
-    std::optional<Result> ReadToKey(int64_t time, bool takeAny);    // nothing: it came too late
+    std::optional<Result> ReadToKey(int64_t time);    // nothing: it came too late
 
     const std::shared_ptr<const MediaInfo> whole_;    // `info_` has the streams of the part that is read
     std::vector<FilmPart> parts_;                     // those of `whole_`, and the short ones that were met since

@@ -8,12 +8,14 @@
 namespace nolvaret {
 namespace {
 
-// Of a program stream: enough for some pictures that tell their time.
+// Enough for some packets that tell their time.
 constexpr int64_t kBytesAtEnd = 2 << 20;
 // Of Matroska: a cluster lasts for some seconds.
 constexpr int64_t kLongestCluster = 64 << 20;
 // A raw film has no times, so its pictures are counted: in a long one only the first, as a measure for the others.
 constexpr int64_t kBytesToCount = 32 << 20;
+// Sound varies less.
+constexpr int64_t kSoundToCount = 4 << 20;
 
 bool IsMatroska(const AVFormatContext& film) { return std::string_view(film.iformat->name).starts_with("matroska"); }
 
@@ -96,7 +98,7 @@ int64_t FindClusterBefore(AVIOContext* film, int64_t end) {
     return found;
 }
 
-int64_t FindFirstCluster(const AVFormatContext& film) {
+int64_t FindFirstPacket(const AVFormatContext& film) {
     int64_t first = 0;
     for (unsigned i = 0; i < film.nb_streams; ++i) {
         const AVIndexEntry* entry = avformat_index_get_entry(film.streams[i], 0);
@@ -107,12 +109,12 @@ int64_t FindFirstCluster(const AVFormatContext& film) {
 
 // False: the whole film is needed.
 bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
-    if (IsProgramStream(film)) {
-        file.LeaveOut(kBytesAtEnd, file.Size() - kBytesAtEnd);
+    if (IsProgramStream(film) || film.iformat->name == std::string_view("flac")) {
+        file.LeaveOut(FindFirstPacket(film) + kBytesAtEnd, file.Size() - kBytesAtEnd);
     } else if (IsMatroska(film)) {
         // Reading can begin at each cluster. The last one may have nothing but a torn picture.
         const int64_t last = FindClusterBefore(film.pb, avio_size(film.pb));
-        file.LeaveOut(FindFirstCluster(film), FindClusterBefore(film.pb, last));
+        file.LeaveOut(FindFirstPacket(film), FindClusterBefore(film.pb, last));
     } else {
         return false;
     }
@@ -138,22 +140,28 @@ bool LacksLength(const AVFormatContext& film, const MediaInfo& info) {
     if (!info.canSeek || info.isStill || IsFilmList(film)) return false;
     // Only some pictures of a program stream tell their time, and it seems to end with the last of these. A Matroska
     // film that doesn't begin at time 0 tells its length or its end: that depends on the program that wrote it.
-    return info.duration <= 0 || IsProgramStream(film) || (IsMatroska(film) && info.start > 0) || IsCutOff(film);
+    return info.duration <= 0 || IsLengthGuessed(film) || IsProgramStream(film) ||
+           (IsMatroska(film) && info.start > 0) || IsCutOff(film);
 }
 
 void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
-    const int64_t most = LeaveOutMiddle(film, file) ? kEndOfTime : kBytesToCount;
+    const bool isCounted = !LeaveOutMiddle(film, file), isGuessed = IsLengthGuessed(film);
+    const bool isOnlySound = info->programs.front().pictures.empty();
+    const int64_t most = !isCounted ? kEndOfTime : isOnlySound ? kSoundToCount : kBytesToCount;
     AVFormatContext* opened = avformat_alloc_context();
     if (!opened) return;
     opened->pb = file.Context();
     if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return;    // which frees it
     const MediaFilePtr input(opened);
+    if (isCounted) avformat_find_stream_info(input.get(), nullptr);    // only then all packets tell how long they last
     const PacketPtr packet(av_packet_alloc());
     std::vector<StreamEnd> lines(info->streams.size());
     bool isOver = !packet;
-    while (!isOver && avio_tell(input->pb) < most) {
+    int64_t read = 0;    // FFmpeg has more already
+    while (!isOver && read < most) {
         isOver = av_read_frame(input.get(), packet.get()) < 0;
         if (isOver) break;
+        read = std::max(read, packet->pos + packet->size);
         const auto index = static_cast<size_t>(packet->stream_index);
         if (index < lines.size() && input->streams[index]->id == info->streams[index].id)
             lines[index].Add(*packet, info->streams[index], IsProgramStream(film));
@@ -161,7 +169,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     }
 
     const bool isCutOff = IsCutOff(film);
-    const double share = isOver ? 1 : double(avio_tell(input->pb)) / double(file.Size());
+    const double share = isOver ? 1 : double(read) / double(file.Size());
     int64_t longest = IsProgramStream(film) ? info->duration : 0;
     for (size_t i = 0; i < lines.size(); ++i) {
         if (lines[i].end == kNoTime) continue;
@@ -170,7 +178,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
         const int64_t from = start == kNoTime ? info->start : start;
         const int64_t length = RoundToInt64(double(lines[i].end - from) / share);
         // Its clock may have jumped.
-        const bool isKnown = stream.duration > 0 && !isCutOff;
+        const bool isKnown = stream.duration > 0 && !isCutOff && !isGuessed;
         if (isKnown && (length < stream.duration || length > stream.duration + kSecond)) continue;
         if (start != kNoTime) stream.duration = length;
         longest = std::max(longest, from + length - info->start);

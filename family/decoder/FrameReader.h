@@ -43,6 +43,7 @@ public:
     ReadStatus Next(ReadyFrame* next);
 
     int64_t Duration() const { return spans_.Duration(); }
+    bool ReadsAll() const { return !seek_.isReverse && !seek_.keysOnly; }    // forwards, and every frame
     bool HasPictures() const { return spans_.HasPictures(); }
     const FrameBuilder& Builder() const { return builder_; }
     // Once it is open, any thread. S_OK: the companion file is there, or none is wanted.

@@ -11,8 +11,7 @@ constexpr uint32_t kThreadEnds = 1000;    // ms
 
 LocalSource::LocalSource(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
                          bool waitsForGrowth)
-    : options_(options),
-      demuxer_(std::make_shared<Demuxer>(std::move(target), options, waitsForGrowth)),
+    : demuxer_(std::make_shared<Demuxer>(std::move(target), options, waitsForGrowth)),
       frames_(*demuxer_, options, wanted) {}
 
 HRESULT LocalSource::Open() {
@@ -27,17 +26,15 @@ HRESULT LocalSource::Open() {
 
 ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
     HRESULT hr = steering.chooseStreams ? frames_.OpenAgain() : S_OK;
-    if (SUCCEEDED(hr) && steering.seek) {
-        readsAll_ = !steering.seek->isReverse && !steering.seek->keysOnly;
-        hr = frames_.Start(*steering.seek);
-    }
+    if (SUCCEEDED(hr) && steering.seek) hr = frames_.Start(*steering.seek);
     if (hr == E_OUTOFMEMORY) return ReadStatus::NoMemory;
     if (FAILED(hr)) return hr == E_ABORT ? ReadStatus::Interrupted : ReadStatus::End;
     const ReadStatus status = frames_.Next(next);
     if (status == ReadStatus::End && demuxer_->IsCutOff()) return ReadStatus::Unreadable;
     if (status != ReadStatus::Ok) return status;
     // Some files can't tell exactly how long they are until they have been played.
-    const bool isWhole = readsAll_ && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork() && !demuxer_->WasBroken();
+    const bool isWhole =
+        frames_.ReadsAll() && !demuxer_->IsInterrupted() && !demuxer_->IsNetwork() && !demuxer_->WasBroken();
     if (next->isLast && isWhole) SetDuration(next->end);
     Hold hold(lock_);
     timecode_ = frames_.Builder().timecode.Start();

@@ -34,10 +34,8 @@ private:
     void SetDuration(int64_t duration);
     int64_t Duration();
 
-    const std::shared_ptr<ReaderOptions> options_;
     const std::shared_ptr<Demuxer> demuxer_;    // the reading thread's too, which is left behind when it hangs
     FrameReader frames_;
-    bool readsAll_ = true;    // forwards, and every frame
 
     std::atomic<bool> isOpen_{false};
     std::atomic<int64_t> knownDuration_{0}, knownSize_{0};    // of the file when it had that duration

@@ -91,7 +91,8 @@ MediaStream ReadStream(AVFormatContext& file, AVStream& source) {
     stream.pixelAspect = av_guess_sample_aspect_ratio(&file, &source, nullptr);
     stream.emptyAt = FindEmpty(file, source);
     const int64_t end = FromStreamTime(source.duration, source.time_base);
-    stream.duration = std::max<int64_t>(0, end - stream.DelayAt(end));
+    const bool isPicture = source.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
+    if (!(isPicture && IsLengthGuessed(file))) stream.duration = std::max<int64_t>(0, end - stream.DelayAt(end));
     const AVIndexEntry* first = avformat_index_get_entry(&source, 0);
     stream.firstPacket = FromStreamTime(first ? first->timestamp : source.start_time, source.time_base);
     stream.lateBy = MissingDelay(file, *source.codecpar);
@@ -109,7 +110,7 @@ bool IsStillFormat(const AVInputFormat& format) {
 // One number in the header of an AVI says how long all of its pictures stand. When that is damaged a film seems to last
 // for days; a slide show has key frames only.
 bool ClaimsTooMuch(const AVFormatContext& file, AVStream& pictures) {
-    constexpr double kLongestPicture = 10;    // seconds
+    constexpr double kLongestPicture = 60;    // seconds
     if (std::strcmp(file.iformat->name, "avi") != 0 || pictures.codecpar->codec_type != AVMEDIA_TYPE_VIDEO ||
         av_q2d(pictures.time_base) <= kLongestPicture)
         return false;
@@ -231,6 +232,10 @@ AVRational ToStandardRate(AVRational rate) {
         if (whole % 25 != 0 && std::abs(fps - whole / 1.001) < 0.0004 * whole) return {whole * 1000, 1001};
     }
     return rate;
+}
+
+bool IsLengthGuessed(const AVFormatContext& file) {
+    return file.duration > 0 && file.duration_estimation_method == AVFMT_DURATION_FROM_BITRATE;
 }
 
 bool TellsLength(const AVFormatContext& file) {

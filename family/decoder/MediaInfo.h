@@ -96,6 +96,9 @@ bool IsFilmList(const AVFormatContext& file);    // a text that joins them (Film
 // Whether its header tells how long all of it is, so that it's a film and no feed.
 bool TellsLength(const AVFormatContext& file);
 
+// It doesn't, and FFmpeg has guessed it from the bit rate.
+bool IsLengthGuessed(const AVFormatContext& file);
+
 // `isFilm`: it can be called again, though its server may not tell its size.
 MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm);
 // The same after a stream has come up. Programmes and tracks keep their numbers, and those that are new follow them.

@@ -8,7 +8,8 @@
 namespace nolvaret {
 namespace {
 
-constexpr int kMaxErrors = 100;    // in a row, before a file counts as over
+constexpr int kMaxErrors = 100;        // in a row, before a file counts as over
+constexpr int kMaxWithoutKey = 300;    // pictures
 // A live playlist brings its next segment only when that is complete.
 constexpr double kSegmentWaitMs = 30000;
 // A new connection to a live playlist begins some segments back, but not further than this.
@@ -17,11 +18,7 @@ constexpr int64_t kLongestOverlap = 60 * kSecond;
 }    // namespace
 
 OpenMedia::OpenMedia(Reading& reading, MediaConnection connection, std::shared_ptr<const MediaInfo> info)
-    : reading_(reading),
-      connection_(std::move(connection)),
-      info_(std::move(info)),
-      places_(info_->streams.size()),
-      repeatsSegments_(info_->bringsSegments && !IsHls()) {
+    : reading_(reading), connection_(std::move(connection)), info_(std::move(info)), places_(info_->streams.size()) {
     const AVInputFormat& format = *Media().iformat;
     clock_.Open({.streams = info_->Clocks(),
                  // The sender of a feed may begin again while the connection lasts.
@@ -171,16 +168,28 @@ void OpenMedia::Finish(Result search) {
     reading_.arrived.notify_all();
 }
 
-OpenMedia::Result OpenMedia::FindKey() {
-    const bool isVideo = MainStream().codec->codec_type == AVMEDIA_TYPE_VIDEO;
+// Streams without key frames do exist: a film is read from its first picture on then, and a feed from its newest.
+OpenMedia::Result OpenMedia::FindKey(bool mayWait) {
+    const bool isVideo = MainStream().codec->codec_type == AVMEDIA_TYPE_VIDEO, isFilm = info_->canSeek;
+    std::vector<PacketPtr> found;
     for (int passed = 0;;) {
         PacketPtr packet(av_packet_alloc());
-        const Result result = packet ? Read(packet.get(), true) : Result::End;
-        if (result != Result::Packet) return result;
-        const bool isMain = packet->stream_index == main_;
-        if (isMain && isVideo && !(packet->flags & AV_PKT_FLAG_KEY) && passed++ < kMaxWithoutKey) continue;
-        if (!Put(std::move(packet))) return Result::Interrupted;
-        if (isMain) return Result::Packet;
+        const Result result = packet ? Read(packet.get(), mayWait) : Result::End;
+        if (result == Result::Packet && packet->stream_index != main_) {
+            if (!Put(std::move(packet))) return Result::Interrupted;
+            continue;
+        }
+        if (result == Result::Packet) {
+            const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY);
+            if (isKey || !isFilm) found.clear();
+            found.push_back(std::move(packet));
+            if (!isKey && passed++ < kMaxWithoutKey) continue;
+        } else if (result != Result::End || !isFilm || found.empty()) {
+            return result;
+        }
+        for (PacketPtr& each : found)
+            if (!Put(std::move(each))) return Result::Interrupted;
+        return Result::Packet;
     }
 }
 
@@ -189,12 +198,12 @@ bool OpenMedia::CameBefore(const AVPacket& packet) {
     if (packet.pos >= 0) place.at = packet.pos;
     // Of a film that comes from its beginning again the bytes tell: times may come twice in a joined one.
     if (place.known != kNoTime && clock_.MayJump() && info_->isOneWay && place.at < place.readAt) return true;
-    if (packet.dts == AV_NOPTS_VALUE) return place.known != kNoTime && !repeatsSegments_;
+    if (packet.dts == AV_NOPTS_VALUE) return place.known != kNoTime && !RepeatsSegments();
     if (place.known != kNoTime && packet.dts <= place.known) {
         const AVRational base = info_->streams[packet.stream_index].timeBase;
         if (!clock_.MayJump() || packet.dts > place.known - ToStreamTime(kLongestOverlap, base)) return true;
     }
-    place.known = repeatsSegments_ ? packet.dts : kNoTime;
+    place.known = RepeatsSegments() ? packet.dts : kNoTime;
     place.before = std::exchange(place.read, packet.dts);
     if (packet.pos >= 0) place.readAt = packet.pos;
     return false;

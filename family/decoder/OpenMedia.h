@@ -75,14 +75,12 @@ protected:
     virtual bool Take(AVPacket& packet) = 0;                  // mends its times; false: it isn't to be played
     virtual void Note(const AVPacket&) {}                     // the main stream's, before it goes to the decoders
     virtual std::shared_ptr<const MediaInfo> OwnStreams() const { return nullptr; }    // see MediaPacket
-    bool Put(PacketPtr packet);    // false: there is something else to do
-    Result FindKey();              // reads on to the next one
+    bool Put(PacketPtr packet);             // false: there is something else to do
+    Result FindKey(bool mayWait = true);    // reads on to the next one
     void Finish(Result search);
     void End(Result result);
 
     bool HasEnded(const Attempt& now);
-    // Streams without key frames do exist: after so many pictures any will do.
-    static constexpr int kMaxWithoutKey = 300;
     bool IsAtJoint(const Attempt& now);    // of two stretches
     bool OpenNextStretch(Attempt& now);
     double LongestRead() const;    // ms
@@ -90,6 +88,8 @@ protected:
     AVFormatContext& Media() { return *connection_.media; }
     const MediaStream& MainStream() const { return info_->streams[main_]; }
     bool IsHls() const;
+    // FFmpeg gives some again when it has read a live DASH list anew.
+    bool RepeatsSegments() const { return info_->bringsSegments && !IsHls(); }
     void LeaveOutVariants();
     void ReadInfoAgain(int lateStream);
 
@@ -112,7 +112,6 @@ protected:
     std::vector<Place> places_;
     int main_ = -1;
     Result last_ = Result::Packet;    // how reading has ended
-    bool repeatsSegments_ = false;    // FFmpeg gives some again when it has read a live DASH list anew
 };
 
 }    // namespace nolvaret

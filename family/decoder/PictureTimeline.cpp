@@ -20,12 +20,16 @@ constexpr int64_t kLongestOverlap = 2 * kSecond;
 void PictureTimeline::Open(const MediaStream* stream, bool isLive) {
     isLive_ = isLive;
     stream_ = stream;
-    const bool hasRate = stream && stream->rate.num > 0;
-    const int64_t length = hasRate ? stream->FrameDuration() : 0;
-    slideLength_ = length > (isLive ? kLongestLiveSpan : kLongestSpan) ? length : 0;
-    isRateKnown_ = hasRate && slideLength_ == 0;
+    isRateKnown_ = stream && stream->rate.num > 0 && SlideLength() == 0;
     const bool goesOn = isLive && !stream;    // a feed that has only sound by now
     if (!goesOn) rate_ = isRateKnown_ ? stream->rate : AVRational{25, 1};
+}
+
+int64_t PictureTimeline::LongestStep() const { return isLive_ ? kLongestLiveSpan : kLongestSpan; }
+
+int64_t PictureTimeline::SlideLength() const {
+    const int64_t length = stream_ ? stream_->FrameDuration() : 0;
+    return length > LongestStep() ? length : 0;
 }
 
 void PictureTimeline::Restart(int64_t wanted, bool keysOnly) {
@@ -93,7 +97,8 @@ int64_t PictureTimeline::PlaceInTime(int64_t start) {
         const int64_t tick = av_rescale(kSecond, stream_->timeBase.num, stream_->timeBase.den) + 1;
         if (std::abs(even - start) <= std::min(tick, duration / 4)) start = even;
     }
-    if (lastStart_ != kNoTime && start <= lastStart_) start = lastStart_ + duration;
+    if (lastStart_ != kNoTime && start <= lastStart_)
+        start = lastStart_ + (start == kNoTime ? std::max(duration, SlideLength()) : duration);
     if (start == kNoTime) start = stream_->IsCounted() ? 0 : std::max<int64_t>(wanted_, 0);
     return lastStart_ = start;
 }
@@ -115,9 +120,7 @@ void PictureTimeline::MeasureRate(const Shown& first, const Shown& second) {
         return;
     }
     const bool countsFields = first.picture && IsInterlaced(*first.picture) && isAbout(2 * duration);
-    if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) ||
-        step > (isLive_ ? kLongestLiveSpan : kLongestSpan))
-        return;
+    if ((isRateKnown_ && !countsFields && sameSteps_ < kStepsToBelieve) || step > LongestStep()) return;
     const AVRational measured = ToStandardRate({static_cast<int>(kSecond), static_cast<int>(step)});
     if (measured.num <= 0) return;
     rate_ = measured;

@@ -73,14 +73,13 @@ public:
     bool ReadsKeysOnly() const { return keysOnly_; }
     const std::optional<Shown>& Held() const { return current_; }    // at the end of the stream its last picture
     int64_t Wanted() const { return wanted_; }                       // no time once the seek is over
-    int64_t LastStart() const { return lastStart_; }                 // of the newest picture
     int64_t NextStart() const { return lastStart_ == kNoTime ? 0 : lastStart_ + FrameDuration(); }    // of another
     // Of the next span, unless what follows comes early.
     int64_t SpanStart() const { return pieces_ ? PieceStart(pieces_->next) : current_ ? current_->start : NextStart(); }
     int64_t SpanEnd() const { return pieces_ ? PieceStart(pieces_->next + 1) : SpanStart() + FrameDuration(); }
     int64_t FrameDuration() const { return av_rescale(kSecond, rate_.den, rate_.num); }
     // How long the stream says that each picture stands, where that is too long for a frame; else 0.
-    int64_t SlideLength() const { return slideLength_; }
+    int64_t SlideLength() const;
 
 private:
     struct Pieces {
@@ -88,6 +87,7 @@ private:
         int64_t next = 0;    // its number
     };
 
+    int64_t LongestStep() const;    // without a longer picture
     void Add(Shown shown);
     int64_t PieceStart(int64_t piece) const;    // at the present rate
     int64_t PieceAt(int64_t time) const;
@@ -98,7 +98,6 @@ private:
     const MediaStream* stream_ = nullptr;
     AVRational rate_{25, 1};
     bool isRateKnown_ = false, isLive_ = false;
-    int64_t slideLength_ = 0;
     int64_t lastStart_ = kNoTime;
     int64_t lastTold_ = kNoTime;    // where the file has put the same picture
     int64_t lastStep_ = 0;

@@ -115,7 +115,7 @@ bool Playback::TakeSteering(Steering* steering) {
     // A film changes its streams along with its place.
     const auto mayChoose = [&]() REQUIRES(lock_) { return chooseStreams_ && (seek_ || source_->IsNetwork()); };
     while (!closing_ && !seek_ && !mayChoose() && (IsExhausted() || ready_.size() >= Room())) {
-        if (!isHeld_)
+        if (put_ != Put::Held)
             wake_.wait(hold);
         else if (!DropFrame())    // the delivering thread stands in the pause
             wake_.wait_for(hold, kUnseenLook);
@@ -240,11 +240,11 @@ void Playback::ServePositions() {
                     ReadFrom(place_.GoTo(seek));
                 const Deadline begun = std::chrono::steady_clock::now();
                 const auto givesWay = [&]() REQUIRES(lock_) {
-                    const bool isFinished = follows && !isPutting_ && begun >= turnsFrom;
+                    const bool isFinished = follows && put_ == Put::None && begun >= turnsFrom;
                     return position_ && !(isFinished && std::chrono::steady_clock::now() < begun + kLongestWay);
                 };
-                while (!closing_ && !givesWay() && (isPutting_ || (ready_.empty() && !IsExhausted()))) {
-                    if (isPutting_ || !std::exchange(isFlushing, false)) {
+                while (!closing_ && !givesWay() && (put_ != Put::None || (ready_.empty() && !IsExhausted()))) {
+                    if (put_ != Put::None || !std::exchange(isFlushing, false)) {
                         wake_.wait_for(hold, kAnswerWait);
                         continue;
                     }
@@ -271,11 +271,11 @@ bool Playback::ShowOvertaken(Hold& hold) {
     const Deadline limit = std::chrono::steady_clock::now() + kOvertakenWait;
     showsOvertaken_ = true;
     wake_.notify_all();
-    while (!closing_ && (showsOvertaken_ ? CanDeliver() : isPutting_ && !isHeld_))
+    while (!closing_ && (showsOvertaken_ ? CanDeliver() : put_ == Put::Goes))
         if (wake_.wait_until(hold, limit) == std::cv_status::timeout) break;
     showsOvertaken_ = false;
     rest_.WakeUp();    // its refusal is no rest for the next one
-    return isHeld_;
+    return put_ == Put::Held;
 }
 
 // A seek to a frame that is decoded already, as the seek to 0 after every opening, only drops the frames before it.
@@ -359,14 +359,14 @@ bool Playback::CanDeliver() {
 // A live stream without a receiver, or stopped where another target interrupts it, or behind the end of its range, or
 // behind a picture that a pause holds.
 bool Playback::RunsUnseen() {
-    return hasBegun_ && (isHeld_ || !playing_ || !hasReceiver_ || rest_.Lasts()) && source_->IsNetwork();
+    return hasBegun_ && (put_ == Put::Held || !playing_ || !hasReceiver_ || rest_.Lasts()) && source_->IsNetwork();
 }
 
 // The oldest frame of such a stream goes when its time is over.
 bool Playback::DropFrame() {
     if (!RunsUnseen()) live_.BeSeen();
     if (!RunsUnseen() || !isBuffered_ || ready_.empty()) return false;
-    if (!live_.Passes(ready_, source_->Status(), isHeld_, std::chrono::steady_clock::now())) return false;
+    if (!live_.Passes(ready_, source_->Status(), put_ == Put::Held, std::chrono::steady_clock::now())) return false;
     ready_.pop_front();
     MarkBreak();
     wake_.notify_all();
@@ -398,7 +398,7 @@ bool Playback::TakeNext(Delivery* next) {
             wake_.wait(hold);
     }
     rest_.End();
-    isPutting_ = true;
+    put_ = Put::Goes;
     *next = {{}, false, rest_.Moment(), place_.Stretch()};
     next->isOvertaken = std::exchange(showsOvertaken_, false);
     if (ready_.empty()) return true;
@@ -453,7 +453,7 @@ void Playback::Deliver() {
         void OnHeld() override {
             Hold hold(playback.lock_);
             playback.ReadFrom(playback.place_.Hold());
-            playback.isHeld_ = true;
+            playback.put_ = Put::Held;
             playback.wake_.notify_all();
         }
         void OnStep() override {
@@ -506,7 +506,7 @@ ReadyFrame Playback::TakeAtHighSpeed() {
 }
 
 void Playback::EndPut() {
-    isPutting_ = isHeld_ = false;
+    put_ = Put::None;
     wake_.notify_all();
 }
 
@@ -559,7 +559,7 @@ std::optional<double> Playback::PendingPosition() {
 double Playback::NextPosition() {
     const Deadline limit = std::chrono::steady_clock::now() + kAnswerWait;
     Hold hold(lock_);
-    while (isPutting_ && !closing_ && wake_.wait_until(hold, limit) != std::cv_status::timeout) {
+    while (put_ != Put::None && !closing_ && wake_.wait_until(hold, limit) != std::cv_status::timeout) {
     }
     return pending_ ? *pending_ : place_.NextPosition();
 }

@@ -133,9 +133,9 @@ private:
 
     // Delivery
     bool playing_ GUARDED_BY(lock_) = false, hasReceiver_ GUARDED_BY(lock_) = false;
-    bool hasBegun_ GUARDED_BY(lock_) = false;     // it has been playing, also without a receiver
-    bool isPutting_ GUARDED_BY(lock_) = false;    // from TakeNext until the answer
-    bool isHeld_ GUARDED_BY(lock_) = false;       // the same frame, by a pause
+    bool hasBegun_ GUARDED_BY(lock_) = false;    // it has been playing, also without a receiver
+    // The frame that is out, from TakeNext until the answer. A pause may hold it.
+    enum class Put { None, Goes, Held } put_ GUARDED_BY(lock_) = Put::None;
     LiveFrames live_ GUARDED_BY(lock_);
     Rest rest_ GUARDED_BY(lock_);
     bool restsAtEnd_ GUARDED_BY(lock_) = false;

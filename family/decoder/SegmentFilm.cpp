@@ -48,12 +48,12 @@ int64_t StretchTimes::OffsetOf(int stretch, int64_t first, int64_t expected) {
 SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, const AVProgram* program, int number,
                          bool hasFragments)
     : film_(film),
-      isFirst_(&film == &first),
       hasFragments_(hasFragments),
       number_(number),
       main_(FindMain(film)),
       length_(FromStreamTime(film.duration, av_get_time_base_q())),
       lines_(film.nb_streams) {
+    const bool isFirst = &film == &first;
     std::vector<const AVStream*> known;
     for (unsigned i = 0; i < (program ? program->nb_stream_indexes : first.nb_streams); ++i)
         known.push_back(first.streams[program ? program->stream_index[i] : i]);
@@ -69,7 +69,7 @@ SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, co
             line.base = (*like)->time_base;
             known.erase(like);
         }
-        line.hasHeader = !isFirst_ && codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.extradata_size > 0;
+        line.hasHeader = !isFirst && codec.codec_type == AVMEDIA_TYPE_AUDIO && codec.extradata_size > 0;
         AVBSFContext* filter = nullptr;
         const char* const filters = FiltersOf(codec);
         if (!filters || av_bsf_list_parse_str(filters, &filter) < 0) continue;
@@ -80,7 +80,7 @@ SegmentFilm::SegmentFilm(AVFormatContext& film, const AVFormatContext& first, co
             line.filter.reset();
     }
     hasSameStreams_ &= std::ranges::none_of(known, [](const AVStream* stream) { return IsPlayed(*stream); });
-    if (isFirst_) return;
+    if (isFirst) return;
     auto streams = std::make_shared<MediaInfo>(ReadMediaInfo(film, false));
     std::vector<MediaStream> own = std::exchange(streams->streams, std::vector<MediaStream>(first.nb_streams));
     for (size_t i = 0; i < lines_.size(); ++i) {
@@ -134,7 +134,7 @@ int SegmentFilm::ReadNext(AVPacket* packet, StretchTimes& times) {
         if (const int error = av_read_frame(&film_, packet); error < 0) return error;
         packet->time_base = film_.streams[packet->stream_index]->time_base;
         if (packet->stream_index >= std::ssize(lines_)) {    // it has come up later
-            if (isFirst_) return 0;
+            if (!streams_) return 0;
             continue;
         }
         AVStream& stream = *film_.streams[packet->stream_index];

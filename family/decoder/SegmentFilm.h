@@ -57,7 +57,7 @@ private:
     bool AwaitsStream() const;
 
     AVFormatContext& film_;
-    const bool isFirst_, hasFragments_;
+    const bool hasFragments_;
     const int number_, main_;    // the stream whose packets tell how far it was read
     const int64_t length_;
     std::vector<Line> lines_;

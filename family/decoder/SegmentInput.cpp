@@ -72,7 +72,6 @@ SegmentInput::SegmentInput(Reading& reading) : reading_(reading), longestWait_(r
 
 void SegmentInput::Attach(AVFormatContext& feed) {
     tables_.clear();
-    endsHere_ = false;
     open_ = feed.io_open;
     feed.opaque = this;
     feed.io_open = Open;
@@ -95,7 +94,7 @@ void SegmentInput::GoOn(const SegmentInput& before, bool isLost) {
 
 int SegmentInput::EndsWait(void* self) {
     auto& input = *static_cast<SegmentInput*>(self);
-    return input.reading_.time.IsOver() || input.endsHere_ || input.HasStalled() || input.reading_.edge.EndsOpening();
+    return input.reading_.time.IsOver() || input.EndsHere() || input.HasStalled() || input.reading_.edge.EndsOpening();
 }
 
 bool SegmentInput::HasEnded() const {
@@ -185,7 +184,7 @@ bool SegmentInput::BeginsOther(AVIOContext** place, const std::string& url) {
     tables.Read(bytes.buf_ptr, bytes.buf_end - bytes.buf_ptr);
     if (!tables.HasOtherCodec()) return false;
     for (auto& [address, playlist] : playlists_) playlist.list.CutAt(url);
-    return endsHere_ = true;
+    return true;
 }
 
 bool SegmentInput::TakePlaylist(AVIOContext& bytes, const std::string& url) {
@@ -261,6 +260,10 @@ void SegmentInput::GoTo(int stretch, int variant, int64_t time) {
     stretch_ = stretch;
     variant_ = variant;
     for (auto& [address, playlist] : playlists_) playlist.from = playlist.list.NumberAt(stretch, time);
+}
+
+bool SegmentInput::EndsHere() const {
+    return std::ranges::any_of(tables_, [](const auto& tables) { return tables.second.HasOtherCodec(); });
 }
 
 std::optional<int> SegmentInput::Next() const {

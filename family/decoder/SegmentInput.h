@@ -41,8 +41,8 @@ public:
     int Stretch() const { return stretch_.value_or(0); }         // FFmpeg reads this one
     // From the next opening on, with the segments in which that time lies, 100 ns from the start.
     void GoTo(int stretch, int variant, int64_t time = 0);
-    bool EndsHere() const { return endsHere_; }    // FFmpeg reads no more of it
-    std::optional<int> Next() const;               // behind it
+    bool EndsHere() const;              // FFmpeg reads no more of it, as the next segment has other codecs
+    std::optional<int> Next() const;    // behind it
     int StretchAt(int64_t time) const;
     int64_t StartOf(int stretch, int64_t time = 0) const;    // of the segment there
     bool HasFragments() const;                               // of MP4
@@ -82,8 +82,7 @@ private:
     std::optional<std::chrono::steady_clock::time_point> answeredAt_;
     bool hasOwnSound_ = false;
     std::map<AVIOContext**, StreamTables>
-        tables_;               // of the stretch, by the places where FFmpeg keeps its connections
-    bool endsHere_ = false;    // as the next segment has other codecs
+        tables_;    // of the stretch, by the places where FFmpeg keeps its connections
 };
 
 }    // namespace nolvaret

@@ -93,7 +93,7 @@ void SoundStream::Restart() {
     beginsAt_ = counted_ = kNoTime;
     late_ = 0;
     follows_ = false;
-    isDrained_ = hasFadedOut_ = false;
+    hasFadedOut_ = false;
     heard_ = {};
     copiedTo_ = 0;
 }
@@ -132,7 +132,6 @@ ReadStatus SoundStream::DecodeTo(int64_t end) {
 }
 
 ReadStatus SoundStream::DecodePacket(int64_t until) {
-    if (isDrained_) return ReadStatus::End;
     if (rest_) {
         Send(std::move(rest_));
         return ReadStatus::Ok;
@@ -140,7 +139,6 @@ ReadStatus SoundStream::DecodePacket(int64_t until) {
     MediaPacket packet;
     const ReadStatus status = source_.Read(streamIndex_, &packet, until);
     if (status == ReadStatus::End) {
-        isDrained_ = true;
         avcodec_send_packet(codec_.get(), nullptr);
         return ReadStatus::Ok;
     }

@@ -82,7 +82,6 @@ private:
     int64_t tooEarly_ = 0;          // by so many samples such times are
     double late_ = 0;               // so many samples its sound lies before the told times, over the last second
     bool follows_ = false;
-    bool isDrained_ = false;
     std::deque<Block> blocks_;
     // Of a feed, whose sound may stop and go on at any time.
     SoundEnd heard_;

@@ -63,7 +63,6 @@ HRESULT VideoReader::Open(const ReaderOptions& options) {
 
 HRESULT VideoReader::OpenStream() {
     codec_ = OpenDecoder(Stream(), *options_, threads_.emplace(Stream()).Chosen(), &torn_);
-    frameDuration_ = Stream().FrameDuration();
     empty_ = MakeEmptyPacket(*Stream().codec);
     return codec_ ? S_OK : MEDIA_E_NOT_PLAYABLE;
 }
@@ -87,7 +86,6 @@ void VideoReader::Restart(int64_t showFrom, bool keysOnly) {
     threads_->NoteSeek();
     showFrom_ = showFrom;
     keysOnly_ = keysOnly;
-    isDrained_ = false;
     firstKey_ = lastKeyDecoded_ = kNoTime;
     renewal_ = {};
     key_ = Key::None;
@@ -126,11 +124,9 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
         if (codec_->codec_id == AV_CODEC_ID_MPEG2VIDEO) CutOffLinesAbove(picture.get());
         // Behind a joint whose times overlap, FFmpeg's guess is when a picture was decoded.
         const bool isTold = info_->isCut && picture->pts != AV_NOPTS_VALUE;
-        int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp,
-                                      info_->streams[streamIndex_].timeBase);
+        int64_t time = FromStreamTime(isTold ? picture->pts : picture->best_effort_timestamp, Stream().timeBase);
         // Else the guess is when the packet was decoded that has brought the picture out.
-        if (time != kNoTime && !tellsShown_)
-            time -= codec_->has_b_frames * frameDuration_ + info_->streams[streamIndex_].DelayAt(time);
+        if (time != kNoTime && !tellsShown_) time -= codec_->has_b_frames * FrameDuration() + Stream().DelayAt(time);
         if (time == kNoTime && key_ == Key::GivenOut) time = keyTime_;
         if (codec_->codec_id == AV_CODEC_ID_H264 && time != kNoTime && time < firstKey_) continue;
         if (givenUpTo_ != kNoTime && time <= givenUpTo_) continue;
@@ -148,7 +144,6 @@ ReadStatus VideoReader::Next(DecodedPicture* next, int64_t until, bool waits) {
 
 // Gives the decoder one more packet, or tells it that no more come.
 ReadStatus VideoReader::Feed(int64_t until, bool waits) {
-    if (isDrained_) return ReadStatus::End;
     if (!forNextDecoder_.empty()) {
         SendAndKeep(std::move(forNextDecoder_.front()));
         forNextDecoder_.pop_front();
@@ -167,7 +162,6 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
         const ReadStatus status = other_ ? ReadStatus::Ok : source_.Read(streamIndex_, &packet, until);
         if (other_) packet = *std::exchange(other_, std::nullopt);
         if (status == ReadStatus::End) {
-            isDrained_ = true;
             if (source_.IsOverdue()) return status;
             avcodec_send_packet(codec_.get(), nullptr);
             return ReadStatus::Ok;
@@ -186,7 +180,7 @@ ReadStatus VideoReader::Feed(int64_t until, bool waits) {
         }
     }
     // A stream that renews its image part by part goes on from the old one.
-    if (packet.gap > 0 && ReadHead(*packet.packet, *info_->streams[streamIndex_].codec).refresh == 0) ForgetPictures();
+    if (packet.gap > 0 && ReadHead(*packet.packet, *Stream().codec).refresh == 0) ForgetPictures();
     if (keysOnly_)
         Send(packet);
     else if (joints_ && joints_->IsJointAt(*packet.packet))
@@ -248,7 +242,7 @@ void VideoReader::ExchangeDecoder() {
 }
 
 void VideoReader::Send(const MediaPacket& packet) {
-    const int64_t shown = FromStreamTime(packet.packet->pts, info_->streams[streamIndex_].timeBase);
+    const int64_t shown = FromStreamTime(packet.packet->pts, Stream().timeBase);
     if (firstKey_ == kNoTime) firstKey_ = shown;
     // What is shown as soon as it is decoded may have both times in any file.
     tellsShown_ |=
@@ -258,12 +252,11 @@ void VideoReader::Send(const MediaPacket& packet) {
     // On the way to a seek target, pictures that are no reference need no decoding. Only at a constant rate: else the
     // wanted picture may be long and begin far before the target.
     const bool isUnseen =
-        showFrom_ != kNoTime && frameDuration_ > 0 && shown != kNoTime && shown + 4 * frameDuration_ < showFrom_;
+        showFrom_ != kNoTime && FrameDuration() > 0 && shown != kNoTime && shown + 4 * FrameDuration() < showFrom_;
     // Behind the first key frame, but shown before it: they refer to pictures that haven't been decoded.
     const bool isLost = shown != kNoTime && shown < firstKey_ && firstKey_ <= showFrom_ + kEarly;
     // A decoder that leaves out a picture may give its captions to the next one. That of H.264 doesn't.
-    if ((isLost && codec_->codec_id != AV_CODEC_ID_H264) ||
-        (isUnseen && IsDisposable(*packet.packet, *info_->streams[streamIndex_].codec)))
+    if ((isLost && codec_->codec_id != AV_CODEC_ID_H264) || (isUnseen && IsDisposable(*packet.packet, *Stream().codec)))
         return;
     codec_->skip_frame = isUnseen ? AVDISCARD_NONREF : AVDISCARD_DEFAULT;
     toFollow_ = empty_ && codec_->active_thread_type == FF_THREAD_FRAME ? codec_->thread_count - 1 : 0;
@@ -275,7 +268,7 @@ void VideoReader::Send(const MediaPacket& packet) {
 
 bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     if (!keysOnly_) return false;
-    const MediaStream& stream = info_->streams[streamIndex_];
+    const MediaStream& stream = Stream();
     const int64_t shown = FromStreamTime(packet.packet->pts, stream.timeBase);
     if (renewal_.IsWholeAt(*packet.packet, *stream.codec)) {
         lastKeyDecoded_ = packet.time;
@@ -290,7 +283,7 @@ bool VideoReader::IsPassedOver(const MediaPacket& packet) {
     if (lastKeyDecoded_ == kNoTime) return true;
     // The second field of a key frame may come by itself. Pictures after it may be shown before it.
     const bool isKnown = shown != kNoTime && keyTime_ != kNoTime;
-    return std::abs(isKnown ? shown - keyTime_ : packet.time - lastKeyDecoded_) >= frameDuration_ * 3 / 4;
+    return std::abs(isKnown ? shown - keyTime_ : packet.time - lastKeyDecoded_) >= FrameDuration() * 3 / 4;
 }
 
 // Some files don't tell when a key frame is shown: that is when the next picture is decoded that isn't shown before it.

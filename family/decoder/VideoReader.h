@@ -37,6 +37,7 @@ public:
 private:
     ReadStatus Feed(int64_t until, bool waits);
     const MediaStream& Stream() const { return info_->streams[streamIndex_]; }
+    int64_t FrameDuration() const { return Stream().FrameDuration(); }    // 0 when pictures come at no even rate
     HRESULT OpenStream();
     HRESULT GoOnWithOther();
     void ForgetPictures();
@@ -61,10 +62,8 @@ private:
     std::optional<JointFinder> joints_;         // of a feed
     bool isAtJoint_ = false;                    // the old one is the next one too
     int64_t lastTime_ = kNoTime, givenUpTo_ = kNoTime;    // of the last picture: of all, and of the old decoder
-    int64_t frameDuration_ = 0;                           // 0 when pictures come at no even rate
     int64_t showFrom_ = kNoTime;
     bool keysOnly_ = false;
-    bool isDrained_ = false;
     bool tellsShown_ = false;       // the file does; AVI only tells when a picture is decoded
     int64_t firstKey_ = kNoTime;    // what H.264 shows before it can't be complete
     int64_t lastKeyDecoded_ = kNoTime;

@@ -1420,6 +1420,58 @@ TEST(Media, LongPicturesComeInFramesOfOrdinaryLength) {
     for (const Taken& frame : Player(film, "", 8.0).PlayToEnd()) EXPECT_LE(frame.end - frame.start, 10 * kSecond);
 }
 
+// An AVI tells only when they are decoded, and nothing of those that come out behind the last packet.
+TEST(Media, ASlideShowShowsItsLastPicturesForAsLongAsTheOthers) {
+    const std::string film = MakeClip({.name = "slides.avi",
+                                       .frames = 8,
+                                       .rate = 1,
+                                       .rateDivisor = 12,
+                                       .video = "-c:v libx264 -preset ultrafast -bf 2",
+                                       .soundSeconds = 0});
+    Player player(film);
+    EXPECT_NEAR(player.Duration(), 96, 0.001);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 8 * 300);
+    for (int i = 0; i < 8 * 300; ++i) EXPECT_EQ(frames[i].number, i / 300);
+}
+
+// FFmpeg finds none in such a film.
+TEST(Media, AFilmWithoutKeyFramesPlaysFromItsFirstPicture) {
+    for (const int count : {50, 320}) {
+        const std::string film = MakeClip({.name = "keyless.swf",
+                                           .frames = count,
+                                           .video = "-c:v flv -g 25 -q:v 5",
+                                           .sampleRate = 44100,
+                                           .sound = "-c:a libmp3lame"});
+        const std::vector<Taken> frames = Player(film).PlayToEnd();
+        ASSERT_EQ(frames.size(), count);
+        for (int i = 0; i < count; ++i) EXPECT_EQ(frames[i].number, i);
+        Player sought(film);
+        sought.file->FilePosSet(1.5, 0);
+        sought.Start();
+        EXPECT_EQ(sought.receiver->WaitFor(1).number, 37);
+    }
+}
+
+// FFmpeg guesses it from the bit rate of the beginning, or not at all.
+TEST(Media, SoundWhoseHeaderTellsNoLengthHasItsOwn) {
+    const auto make = [](const char* name, const char* sound, double seconds = 6, int channels = 2) {
+        return MakeClip({.name = name, .frames = 0, .soundSeconds = seconds, .channels = channels, .sound = sound});
+    };
+    EXPECT_NEAR(Player(make("length.aac", "-c:a aac")).Duration(), 6.037, 0.001);
+    EXPECT_NEAR(Player(make("length.latm", "-c:a aac")).Duration(), 6.037, 0.001);
+
+    // As through a pipe. Its second half takes next to no room.
+    const char* noise =
+        "-f lavfi -i anoisesrc=d=45:a=0.9:r=48000 -filter_complex "
+        "'[1]pan=7.1|c0=c0|c1=c0|c2=c0|c3=c0|c4=c0|c5=c0|c6=c0|c7=c0[n];[n][0]concat=v=0:a=1' "
+        "-c:a flac -compression_level 0";
+    std::string film = ReadWholeFile(make("length.flac", noise, 45, 8));
+    film[21] &= 0xF0;
+    film.replace(22, 4, 4, 0);
+    EXPECT_NEAR(Player(MakeFile("length.flac", film)).Duration(), 90, 0.001);
+}
+
 TEST(Media, ImpossibleTimesDoNotMakeAFileLonger) {
     // One picture is to be shown after an hour, in a file that says how long it is.
     std::string film = ReadWholeFile(MakeClip({.name = "times.mov", .frames = 40, .soundSeconds = 0}));
