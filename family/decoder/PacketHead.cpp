@@ -150,6 +150,18 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     return head;
 }
 
+bool HasHole(const AVPacket& packet) {
+    constexpr std::string_view kZeros("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 16);
+    const std::string_view bytes = BytesOf(packet);
+    size_t end = 0;
+    for (size_t from; (from = bytes.find(kZeros, end)) != bytes.npos;) {
+        end = bytes.find_first_not_of('\0', from);
+        if (end == bytes.npos) return from == 0;    // else it may be filler, as before a start code
+        if (bytes[end] != kStartCode.back()) return true;
+    }
+    return false;
+}
+
 PacketPtr MakeEmptyPacket(const AVCodecParameters& codec) {
     // The mark before a picture, of any kind.
     const std::string_view unit = codec.codec_id == AV_CODEC_ID_H264   ? "\x09\xF0"

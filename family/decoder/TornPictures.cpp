@@ -24,13 +24,15 @@ void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& code
     const AVPacket& coded = *packet.packet;
     const PacketHead head = ReadHead(coded, codec);
     const bool isH264 = codec.codec_id == AV_CODEC_ID_H264;
-    if (isH264 && head.slice == 0 && coded.size < kMostWithoutPicture) return;
+    const bool hasHole = isH264 && HasHole(coded);
+    if (isH264 && !hasHole && head.slice == 0 && coded.size < kMostWithoutPicture) return;
     Hold hold(lock_);
     if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there
     bool isTold = isH264 && coded.pts != AV_NOPTS_VALUE;
     // Where a clock was set, two may have the same time. Then nobody knows which one the decoder speaks of.
     if (const auto twin = Find(coded.pts); isTold && twin != pictures_.rend()) isTold = twin->isTold = false;
-    pictures_.push_back({coded.pts, renewal_.IsWholeAt(coded, codec), head.isReference, packet.isTorn, isTold});
+    const bool isImage = renewal_.IsWholeAt(coded, codec);
+    pictures_.push_back({coded.pts, isImage, head.isReference, packet.isTorn, isTold, hasHole});
     if (pictures_.size() > kMostPictures) pictures_.pop_front();
 }
 
@@ -76,7 +78,7 @@ bool TornPictures::IsTorn(std::deque<Picture>::reverse_iterator picture, int hei
         const auto before = std::next(each);
         const bool isSecond = each->IsEmpty() && before != pictures_.rend() && before->fields.count > 0;
         const bool counts = each == picture || (each->isReference && each->shown >= from);
-        if (counts && !isSecond && each->LacksRows(height)) return true;
+        if (counts && (each->hasHole || (!isSecond && each->LacksRows(height)))) return true;
     }
     return picture->isTorn;
 }

@@ -30,6 +30,7 @@ private:
         bool isReference;    // for others
         bool isTorn;         // as its packet told
         bool isTold;         // by the decoder: which of its rows it has
+        bool hasHole;        // which the decoder may take for a picture
         Rows frame{}, fields{};
 
         bool IsEmpty() const { return frame.count == 0 && fields.count == 0; }

@@ -157,5 +157,27 @@ TEST(Playback, APictureIsWholeBehindAPositionAndInFastPlay) {
     }
 }
 
+// With the usual coding of H.264 a decoder takes zeros for parts of a picture, and finds nothing wrong.
+TEST(Playback, OfAPictureWithAHoleNothingIsShown) {
+    const char* video =
+        "-vf noise=alls=40:allf=t -c:v libx264 -preset veryfast -sc_threshold 0 -g 50 -b:v 8M -slices 4";
+    for (const char* name : {"hole.mp4", "hole.mkv"}) {
+        SCOPED_TRACE(name);
+        const std::string film = MakeClip({.name = name, .video = video, .soundSeconds = 0});
+        std::string damaged = ReadWholeFile(film);
+        damaged.replace(damaged.size() / 5, 4096, 4096, 0);
+        Player player(film), onBadDisk(MakeFile(name, damaged));
+        player.receiver->keepsFrames = onBadDisk.receiver->keepsFrames = true;
+        const std::vector<Taken> whole = player.PlayToEnd(), frames = onBadDisk.PlayToEnd();
+        ASSERT_EQ(frames.size(), whole.size());
+        for (int i = 0; i < std::ssize(frames); ++i) {
+            const int number = frames[i].number;
+            ASSERT_TRUE(i < 50 ? number >= 0 && number <= i : number == i) << i << " " << number;
+            EXPECT_TRUE(PixelsOf(frames[i].frame.Get()) == PixelsOf(whole[number].frame.Get())) << i;
+        }
+        EXPECT_LT(frames[49].number, 49);
+    }
+}
+
 }    // namespace
 }    // namespace nolvaret
