@@ -265,6 +265,19 @@ TEST(Operator, StepsLeadIntoTheNextFilmWhenTheWheelTurns) {
     list.Stands(stands, "back");
 }
 
+// Nothing follows it in the film's buffer.
+TEST(Operator, TheLastPictureOfAnotherFilmComesAtOnce) {
+    Operator list;
+    list.Add(MakeClip({.frames = 50}));
+    list.Add(LongFilm());
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.PauseAt(100);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 1.96, 0), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));    // it would wait for ten
+    list.Stands(49, "its last picture");
+}
+
 TEST(Operator, AFilmWithoutAListCountsTheStepsToo) {
     TestFile film(TestFile::Client);
     ASSERT_EQ(film.Load(LongFilm()), S_OK);
