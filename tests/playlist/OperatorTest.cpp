@@ -265,6 +265,38 @@ TEST(Operator, StepsLeadIntoTheNextFilmWhenTheWheelTurns) {
     list.Stands(stands, "back");
 }
 
+// Its three calls come at once.
+TEST(Operator, AStepBackLeadsIntoABreakAndIntoThePassBefore) {
+    const struct {
+        const char* name;
+        bool hasBreak;
+        int from, to;
+    } cases[] = {{"a loop's first picture", false, 0, 9},
+                 {"the first one of a break", true, 200, 5},
+                 {"the first one behind it", true, 6, 209}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Operator list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        if (c.hasBreak)
+            AddAdvert(item, 0.2);
+        else
+            list.Set("loop", "true");
+        list.PauseAt(2);
+        for (int held = list.Held(); held != c.from; held = list.Held()) {
+            list.file->FilePlayPause(0);
+            list.record.WaitUntil(
+                [&](auto& entries) { return entries.back().event.empty() && entries.back().number != held; });
+        }
+        list.file->FileRateSet(-1);
+        list.file->FilePlayPause(0);
+        list.file->FileRateSet(1);
+        list.record.Forget();
+        list.record.WaitUntil([&](auto& entries) { return entries.size() > 1; });
+        EXPECT_EQ(list.Held(), c.to);
+    }
+}
+
 // Nothing follows it in the film's buffer.
 TEST(Operator, TheLastPictureOfAnotherFilmComesAtOnce) {
     Operator list;
