@@ -183,8 +183,8 @@ TEST(FileObject, ObeysCommands) {
     EXPECT_THAT(player.record.Events(),
                 ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5", "pause_last 1.5",
                             "seek pos=4", "skip -1.5", "seek 1:30", "pause 500ms", "stop time='5 min'", "pause 1.5 s",
-                            "rate 2", "rate fast", "rate 500ms", "gain 500ms", "gain -6 dB",
-                            "audio gain=-6 ramp=500ms", "audio-track Music", "unknown", "stop", "stop 0.000"));
+                            "rate 2", "rate fast", "rate 500ms", "gain 500ms", "gain -6 dB", "audio gain=-6 ramp=500ms",
+                            "audio-track Music", "unknown", "stop", "stop 0.000"));
 }
 
 TEST(FileObject, MakesObjectsByTheirClassIds) {
