@@ -273,6 +273,7 @@ private:
     ComPtr<IZFrame> WithGivenTimecode(const ComPtr<IZFrame>& frame);
     double FrameLength();    // seconds
     void PassRate();
+    HRESULT FollowRange();    // its marks have moved
     void GoOnBehindOldEnd();
     std::optional<double> FindRangeAhead();
     bool ContinueFromLastFrame();

@@ -103,7 +103,9 @@ HRESULT CCoZFile::FilmWaitsAt_I(double position) {
     const ComPtr<IZPacker_I> reader = readers_.Current();
     const bool isThere = reader && IsPlaying() && !IsOnAir() && !programme_.IsInterrupted() &&
                          stretch_.Get().reached == ShownStretch::Begins && position_ == ClampPosition(position);
-    return !isThere ? E_FAIL : FileReaders::HasPicture(reader.Get()) ? S_OK : S_FALSE;
+    if (!isThere) return E_FAIL;
+    // The film's last one has already left the buffer, and waits here.
+    return reader->PackerIsBusy_I() || FileReaders::HasPicture(reader.Get()) ? S_OK : S_FALSE;
 }
 
 bool CCoZFile::HasLostSender_I() {

@@ -95,6 +95,10 @@ HRESULT CCoZFile::FileInOutSet_I(double in, double out) {
         // They would win at the next opening.
         Tree().GetPropsNode("file")->RemoveAttributes({"tc_in", "tc_out", "in_text", "out_text"});
     }
+    return FollowRange();
+}
+
+HRESULT CCoZFile::FollowRange() {
     readers_.StartHasMoved();
     if (HasNewEnd()) stretch_.HasMore();
     if (IsTimedByList()) {

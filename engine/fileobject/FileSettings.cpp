@@ -138,6 +138,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
             ParseTimecodeText(own.empty() ? tree.Get("file::info::start_timecode", "") : own, !own.empty());
         } else if (FindNameIndex({"tc_in", "tc_out"}, option) >= 0) {
             ReadMarks();
+            if (!IsPlaying() || !IsOnAir()) FollowRange();
         } else if (NamesOption(option, target_options::kOwnStillDuration)) {
             return SetLength(value);
         } else {
@@ -145,6 +146,7 @@ HRESULT CCoZFile::OnPropsSet(std::string_view path, std::string_view value) {
                 if (EqualNoCase(option, point))
                     tree.GetPropsNode("file")->RemoveAttributes({"tc_" + point, point + "_text"});
             PassToReaders(option, value);
+            if (FindNameIndex({"in", "out"}, option) >= 0 && (!IsPlaying() || !IsOnAir())) FollowRange();
         }
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && GetState() >= eZS_Stopped) {
         OfferName();

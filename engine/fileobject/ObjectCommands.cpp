@@ -58,13 +58,13 @@ public:
         return S_OK;
     }
     HRESULT Rate() {
-        if (!IsNumber("rate")) return E_INVALIDARG;
+        if (!AreNumbers({"rate"})) return E_INVALIDARG;
         return file_ ? file_->FileRateSet(Number("rate")) : E_NOINTERFACE;
     }
 
     // In a list it is a position in the item that plays.
     HRESULT Seek() {
-        if (!IsNumber("pos")) return E_INVALIDARG;
+        if (!AreNumbers({"pos", "preroll"})) return E_INVALIDARG;
         ComPtr<IZFile> target = file_;
         if (list_) {
             ComPtr<IZItem> current;
@@ -77,7 +77,7 @@ public:
         return PLAYLIST_E_MOVED;
     }
     HRESULT Skip() {
-        if (!IsNumber("time")) return E_INVALIDARG;
+        if (!AreNumbers({"time", "preroll"})) return E_INVALIDARG;
         if (!file_) return S_OK;
         if (Number("time") == 0) return PLAYLIST_E_MOVED;    // or a list would come to the same command for ever
         double position = 0;
@@ -86,19 +86,20 @@ public:
         return PLAYLIST_E_MOVED;
     }
     HRESULT SeekList() {
-        if (!IsNumber("pos")) return E_INVALIDARG;
+        if (!AreNumbers({"pos", "preroll"})) return E_INVALIDARG;
         if (!list_ || !file_) return S_OK;
         file_->FilePosSet(Number("pos"), Preroll());
         return PLAYLIST_E_MOVED;
     }
     HRESULT Loop() {
+        if (!AreNumbers({"files"})) return E_INVALIDARG;
         if (!list_) return S_OK;
         const ListPlace start = LoopStart();
         list_->PlaylistPosSet(start.index, start.time, kPreroll);
         return PLAYLIST_E_MOVED;
     }
     std::optional<ListPlace> FindPlace(double time) const {
-        if (EqualNoCase(name_, "loop")) return LoopStart();
+        if (EqualNoCase(name_, "loop") && IsNumber("files")) return LoopStart();
         if (EqualNoCase(name_, "seek_list") && IsNumber("pos")) return ListPlace{.time = Number("pos")};
         if (EqualNoCase(name_, "skip") && Number("time") != 0 && IsNumber("time"))
             return ListPlace{.time = time + Number("time")};
@@ -118,6 +119,7 @@ public:
     }
 
     HRESULT Sound() {
+        if (!AreNumbers({"gain", "track", "channel", "ramp"})) return E_INVALIDARG;
         const int32_t number = GetNodeAttribute(values_, "track", -1);
         const int32_t channel = GetNodeAttribute(values_, "channel", -1);
         const double ramp = GetNodeAttribute(values_, "ramp", kShortRamp);
@@ -130,6 +132,7 @@ public:
         return S_OK;
     }
     HRESULT ChooseTrack() {
+        if (!AreNumbers({"track", "add-to", "add-gain"})) return E_INVALIDARG;
         const int32_t number = Integer("track");
         if (!audio_ || number < 0) return S_OK;
         audio_->NumberedModeSet_I(number, PropsGetEnum(values_, "mode", kTrackModeNames, eZAT_Exclusive),
@@ -177,8 +180,9 @@ private:
     }
     bool IsTimeKnown() const { return EqualNoCase(TrimText(Text("time")), "true") || IsNumber("time"); }
     // Else it would be 0: a halt without end, a place at the start, a film that stands. "1:30" isn't one second either,
-    // nor "500ms" as many; "2 s" and "2x" are what they say.
+    // nor "500ms" as many; "2 s", "2x" and "-6 dB" are what they say.
     bool IsNumber(std::string_view key) const {
+        if (isPlain_ && !EqualNoCase(key, PlainParameterOf(name_))) return true;    // it is left out
         const std::string text = Text(key);
         std::string_view rest = TrimText(text);
         if (rest.empty()) return true;
@@ -186,9 +190,13 @@ private:
         ReadDouble(rest);
         if (rest.size() == size) return false;
         rest = TrimText(rest);
-        const char next = rest.empty() ? 's' : FoldCase(rest.front());
-        const bool isOtherUnit = next >= 'a' && next <= 'z' && next != 's' && !EqualNoCase(key, "rate");
-        return next != ':' && next != ',' && !isOtherUnit;
+        if (rest.empty()) return true;
+        const char next = FoldCase(rest.front());
+        const char unit = EqualNoCase(key, "rate") ? 'x' : key.ends_with("gain") ? 'd' : 's';
+        return next == unit || !((next >= 'a' && next <= 'z') || next == ':' || next == ',');
+    }
+    bool AreNumbers(std::initializer_list<std::string_view> keys) const {
+        return std::ranges::all_of(keys, [this](std::string_view key) { return IsNumber(key); });
     }
     double Preroll() const { return GetNodeAttribute(values_, "preroll", kPreroll); }
 

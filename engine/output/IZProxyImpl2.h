@@ -66,6 +66,9 @@ public:
     // Before the rate changes its sign: the position to which the steps lead that haven't been shown yet, if any. It
     // takes the present position and the duration of a picture, negative backwards. All in seconds.
     std::optional<double> TurnSteps_I(double position, double picture);
+    // Where that can't tell it: until those steps have been shown. With every lock free, and for a second at most,
+    // since a client may keep their frames.
+    void AwaitSteps_I();
     eRunState GetRunState_I() const { return pause_.Get(); }
     uint64_t StepsTaken() const { return pause_.StepsTaken(); }
     double GetPauseRemaining() const { return pause_.GetRemaining(); }    // seconds

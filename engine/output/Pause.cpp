@@ -34,6 +34,7 @@ namespace {
 using OnAir = CActiveAVConverter::OnAir;
 
 constexpr int64_t kMaxAudioGap = 10 * kMillisecond;
+constexpr std::chrono::seconds kLongestSteps{1};
 constexpr std::chrono::milliseconds kLongestLook{80};    // without a frame, while a better picture is decoded
 
 // The frame that is being shown, and its repeats. Interlaced pictures stand on one of their fields, since both together
@@ -318,6 +319,12 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
     stages.redrawn = held.Place();    // the new direction goes on from here
     Passage::TellShown();
     return E_ABORT;
+}
+
+void IZProxyImpl2::AwaitSteps_I() {
+    if (!pause_.HasSteps() || IsDeliveringThread()) return;
+    const auto latest = std::chrono::steady_clock::now() + kLongestSteps;
+    while (!pause_.HasShownSteps() && std::chrono::steady_clock::now() < latest) SleepMillisecond();
 }
 
 std::optional<double> IZProxyImpl2::TurnSteps_I(double position, double picture) {

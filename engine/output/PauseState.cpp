@@ -65,6 +65,16 @@ eRunState PauseState::Get() const {
     return State();
 }
 
+bool PauseState::HasSteps() const {
+    Hold hold(lock_);
+    return pause_ && pause_->steps + pause_->leaving > 0;
+}
+
+bool PauseState::HasShownSteps() const {
+    Hold hold(lock_);
+    return !pause_ || (pause_->steps + pause_->leaving == 0 && pause_->place);
+}
+
 bool PauseState::AwaitsPicture() const {
     Hold hold(lock_);
     return pause_ && !pause_->holdsPicture;

@@ -33,6 +33,8 @@ public:
         const eRunState state = Get();
         return state == eRS_Paused || state == eRS_Step;
     }
+    bool HasSteps() const;          // asked for, and not yet shown
+    bool HasShownSteps() const;     // the picture to which they lead stands, or the pause is over
     bool AwaitsPicture() const;     // it has begun behind the one on air, and holds none yet
     double GetRemaining() const;    // seconds; 0: no end, or no pause
 

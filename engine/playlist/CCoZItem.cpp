@@ -553,11 +553,14 @@ HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param,
 
 void CCoZItem::SetCommandTarget(IUnknown* target) { command_.SetTarget(target, LeadsHere(target)); }
 
-// It holds this item, or is a command that leads back here.
+// It holds this item, or is a command whose targets lead back here. A link holds nothing: there the way ends.
 bool CCoZItem::LeadsHere(IUnknown* target) const {
     bool leadsHere = target && IsInside(container_.Get().Get(), target);
-    for (ComPtr<CCoZItem> next = Of(target); next && !leadsHere; next = Of(next->command_.Get().target.Get()))
+    for (ComPtr<CCoZItem> next = Of(target); next && !leadsHere;) {
         leadsHere = next.Get() == this;
+        const ItemCommand::Values command = next->command_.Get();
+        next = command.isAbove ? nullptr : Of(command.target.Get());
+    }
     return leadsHere;
 }
 

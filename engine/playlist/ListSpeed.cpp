@@ -16,6 +16,8 @@ constexpr double kSlowest = 0.01;    // a difference below it is none
 
 HRESULT ListSpeed::Set(double rate) {
     if (std::abs(rate - rate_) < kSlowest) return S_FALSE;
+    const bool isTurn = std::signbit(rate) != std::signbit(rate_.load());
+    if (isTurn && !ListLocks::IsInAnyStep() && !TimesTellSteps()) list_.owner.Output().AwaitSteps_I();
     ApiHold api(list_.locks, "FileRateSet");
     if (!api) return Z_E_LOCK_GIVEN_UP;
     const double next = std::copysign(std::max(std::abs(rate), kSlowest), rate);
@@ -59,6 +61,13 @@ void ListSpeed::PrepareOtherWay(const Item& current) {
     list_.play.ForgetPendingNext();
     if (following != replaced) list_.starter.InitNext(following);
     list_.closer.Postpone(replaced);
+}
+
+// Whether each picture has a time of its own, so that TurnSteps finds the one to which steps lead. The picture that a
+// break follows shares its time with that, and in a loop the last one comes before 0.
+bool ListSpeed::TimesTellSteps() const {
+    const Item owner = WithoutCommand(list_.items.Current());
+    return !list_.IsLoop() && !(owner && owner->Breaks().Count() > 0);
 }
 
 // What takes no time in the list can't be sent to a picture.

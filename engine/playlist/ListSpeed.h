@@ -19,6 +19,7 @@ public:
     HRESULT FollowItem(IUnknown* item, double rate);    // a client has changed that of the item
 
 private:
+    bool TimesTellSteps() const;
     std::optional<double> TurnSteps();
     void PassTo(const ItemList::Item& item);
     void PrepareOtherWay(const ItemList::Item& current);

@@ -148,6 +148,8 @@ TEST(Answers, NothingKeepsItselfAlive) {
         EXPECT_EQ(first->ItemCommandSet(u"stop", nullptr, second.Get()), S_OK);
         EXPECT_EQ(first->ItemCommandGet(nullptr, nullptr, target.Put()), S_OK);
         EXPECT_EQ(target.As<IZItem>(), second);
+        for (IZItem* each : {first.Get(), second.Get()})
+            EXPECT_EQ(station.list->PlaylistCommandAdd(u"stop", nullptr, each), S_OK);
     }
     while (DllCanUnloadNow() != S_OK) std::this_thread::yield();
 }

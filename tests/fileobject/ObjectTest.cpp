@@ -165,6 +165,11 @@ TEST(FileObject, ObeysCommands) {
                  {"pause", "1.5 s", S_FALSE, 1.5},
                  {"rate", "2", S_OK, 1.5},
                  {"rate", "fast", E_INVALIDARG, 1.5},
+                 {"rate", "500ms", E_INVALIDARG, 1.5},
+                 {"gain", "500ms", E_INVALIDARG, 1.5},
+                 {"gain", "-6 dB", S_OK, 1.5},
+                 {"audio", "gain=-6 ramp=500ms", E_INVALIDARG, 1.5},
+                 {"audio-track", "Music", E_INVALIDARG, 1.5},
                  {"unknown", "", S_OK, 1.5},
                  {"stop", "", S_OK, 0}};
     for (const auto& [command, param, result, remaining] : cases) {
@@ -178,7 +183,8 @@ TEST(FileObject, ObeysCommands) {
     EXPECT_THAT(player.record.Events(),
                 ElementsAre("START", "start", "pause 2.5", "pause time=3", "pause duration=2.5", "pause_last 1.5",
                             "seek pos=4", "skip -1.5", "seek 1:30", "pause 500ms", "stop time='5 min'", "pause 1.5 s",
-                            "rate 2", "rate fast", "unknown", "stop", "stop 0.000"));
+                            "rate 2", "rate fast", "rate 500ms", "gain 500ms", "gain -6 dB", "audio gain=-6 ramp=500ms",
+                            "audio-track Music", "unknown", "stop", "stop 0.000"));
 }
 
 TEST(FileObject, MakesObjectsByTheirClassIds) {

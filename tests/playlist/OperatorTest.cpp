@@ -265,6 +265,51 @@ TEST(Operator, StepsLeadIntoTheNextFilmWhenTheWheelTurns) {
     list.Stands(stands, "back");
 }
 
+// Its three calls come at once.
+TEST(Operator, AStepBackLeadsIntoABreakAndIntoThePassBefore) {
+    const struct {
+        const char* name;
+        bool hasBreak;
+        int from, to;
+    } cases[] = {{"a loop's first picture", false, 0, 9},
+                 {"the first one of a break", true, 200, 5},
+                 {"the first one behind it", true, 6, 209}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Operator list;
+        const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 9));
+        if (c.hasBreak)
+            AddAdvert(item, 0.2);
+        else
+            list.Set("loop", "true");
+        list.PauseAt(2);
+        for (int held = list.Held(); held != c.from; held = list.Held()) {
+            list.file->FilePlayPause(0);
+            list.record.WaitUntil(
+                [&](auto& entries) { return entries.back().event.empty() && entries.back().number != held; });
+        }
+        list.file->FileRateSet(-1);
+        list.file->FilePlayPause(0);
+        list.file->FileRateSet(1);
+        list.record.Forget();
+        list.record.WaitUntil([&](auto& entries) { return entries.size() > 1; });
+        EXPECT_EQ(list.Held(), c.to);
+    }
+}
+
+// Nothing follows it in the film's buffer.
+TEST(Operator, TheLastPictureOfAnotherFilmComesAtOnce) {
+    Operator list;
+    list.Add(MakeClip({.frames = 50}));
+    list.Add(LongFilm());
+    ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
+    list.PauseAt(100);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(list.playlist->PlaylistPosSet(0, 1.96, 0), S_OK);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(8));    // it would wait for ten
+    list.Stands(49, "its last picture");
+}
+
 TEST(Operator, AFilmWithoutAListCountsTheStepsToo) {
     TestFile film(TestFile::Client);
     ASSERT_EQ(film.Load(LongFilm()), S_OK);

@@ -322,6 +322,22 @@ TEST(Timecodes, PointsThatAreOptionsHoldInTheFirstPass) {
         }
 }
 
+// It has been opened at its first picture before.
+TEST(Timecodes, PointsThatAreOptionsHoldForTheFirstFilmOfANestedList) {
+    const std::string film = MakeClip({.name = "timecode.mov", .more = "-timecode 10:00:00:00"});
+    const std::pair<const char16_t*, const char16_t*> ranges[][2] = {
+        {{u"file::tc_in", u"10:00:00:20"}, {u"file::tc_out", u"10:00:01:05"}},
+        {{u"file::in", u"0.8"}, {u"file::out", u"1.2"}}};
+    for (const auto& range : ranges) {
+        OnePass list;
+        const auto nested = list.Add("", "playlist").As<IZPlaylist>();
+        ComPtr<IZItem> item;
+        ASSERT_EQ(nested->PlaylistAdd(nullptr, BStr(film), nullptr, nullptr, item.Put()), S_OK);
+        for (const auto& [option, value] : range) EXPECT_EQ(item.As<IZProps>()->PropsSet(option, value), S_OK);
+        EXPECT_EQ(list.Play(), "20-29");
+    }
+}
+
 TEST(Timecodes, AreKeptOrRefusedUntilTheRateIsKnown) {
     OnePass list;
     const Z_TIMECODE in = ParseTimeText("00:00:01:10", 30), out = ParseTimeText("00:00:01:20", 30);
