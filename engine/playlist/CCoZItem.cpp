@@ -558,8 +558,7 @@ bool CCoZItem::LeadsHere(IUnknown* target) const {
     bool leadsHere = target && IsInside(container_.Get().Get(), target);
     for (ComPtr<CCoZItem> next = Of(target); next && !leadsHere;) {
         leadsHere = next.Get() == this;
-        const ItemCommand::Values command = next->command_.Get();
-        next = command.isAbove ? nullptr : Of(command.target.Get());
+        next = Of(next->command_.KeptTarget().Get());
     }
     return leadsHere;
 }

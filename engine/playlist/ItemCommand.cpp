@@ -74,6 +74,11 @@ void ItemCommand::SetTarget(IUnknown* target, bool isAbove) {
     std::swap(target_, next);
 }
 
+ComPtr<IUnknown> ItemCommand::KeptTarget() const {
+    Hold hold(lock_);
+    return target_;
+}
+
 bool ItemCommand::HasParameters() const {
     std::vector<std::string> names;
     props_.FindPropsNode()->ListAttributeNames(&names);

@@ -36,6 +36,7 @@ public:
     // isAbove: the target holds the command, or leads to it.
     void Set(std::string_view name, std::string_view param, IUnknown* target, bool isAbove);
     void SetTarget(IUnknown* target, bool isAbove);
+    ComPtr<IUnknown> KeptTarget() const;    // a link to one that is above
     // That text, if it is the value of this parameter.
     std::optional<std::string> PlainValueOf(std::string_view parameter) const;
     // After a change of the properties: with a parameter among them they replace the text, whose value joins them.
