@@ -236,8 +236,8 @@ bool StandBy::Wait::IsDue(const Item& item, Clock::time_point turn) const {
     if (wanted < Wanted::AtTurn) return tries.began < turn;
     // A sender that has just hung up, perhaps twice, may take the next call, and so may one that wasn't there, or from
     // which the item on air has kept the port.
-    const bool mayAnswer = !tries.EndedInVain() || tries.result == Z_E_BUSY ||
-                           tries.WasThereWithin(Outlook::LongestSilence(item));
+    const bool mayAnswer =
+        !tries.EndedInVain() || tries.result == Z_E_BUSY || tries.WasThereWithin(Outlook::LongestSilence(item));
     return (!tries.WasTried() && !Outlook::LooksForSender(item)) ||
            (mayAnswer && tries.began < turn && Outlook::MayBeBack(item));
 }

@@ -268,6 +268,22 @@ TEST(PlaylistLife, RoundsLeaveNoThreads) {
     EXPECT_LE(CountThreads(), threads + 3);
 }
 
+// Each film and advert is looked at once to learn its length.
+TEST(PlaylistLife, ADayWithAdvertsNeedsNoCrowdOfThreads) {
+    TestList list;
+    std::string day = "<playlist>";
+    for (int i = 0; i < 6; ++i)
+        day += "<file path='" + MakeClip({.frames = 50}) + "' out='2'><breaks><file path='" + MakeClip({.frames = 25}) +
+               "' out='1' break_pos='1'/></breaks></file>";
+    ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr(day + "</playlist>"), nullptr), S_OK);
+    int threads = 0;
+    for (int looks = 0; looks < 50; ++looks) {
+        threads = std::max(threads, CountThreads());
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    EXPECT_LT(threads, 100);
+}
+
 TEST(PlaylistLife, ClosesAtAnyMoment) {
     std::mt19937 random(5);
     for (int round = 0; round < 100; ++round) {
