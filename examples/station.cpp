@@ -27,10 +27,14 @@
 
 using namespace nolvaret;
 
+static bool Succeeds(HRESULT hr, const std::string& what) {
+    if (FAILED(hr)) std::fprintf(stderr, "%s: error 0x%08X\n", what.c_str(), static_cast<unsigned>(hr));
+    return SUCCEEDED(hr);
+}
+
+// Only until the channel is on air.
 static void Check(HRESULT hr, const std::string& what) {
-    if (SUCCEEDED(hr)) return;
-    std::fprintf(stderr, "%s: error 0x%08X\n", what.c_str(), static_cast<unsigned>(hr));
-    std::exit(1);
+    if (!Succeeds(hr, what)) std::exit(1);
 }
 
 constexpr double kDay = 24 * 3600;
@@ -90,18 +94,16 @@ public:
     }
 
     void Begin(int count, char** items) {
-        if (std::filesystem::exists(document_)) {
-            Resume();
-        } else {
-            for (int i = 0; i < count; ++i) Check(list_->PlaylistAdd(nullptr, BStr(items[i])), items[i]);
-            Save();
-        }
+        Check(list_.As<IZObject>()->ObjectStart(), "the output");    // the background, until something plays
+        if (std::filesystem::exists(document_)) return Resume();
+        for (int i = 0; i < count; ++i) Check(list_->PlaylistAdd(nullptr, BStr(items[i])), items[i]);
+        Save();
         Check(list_.As<IZFile>()->FilePlayStart(), "start");
     }
 
     // After each change of the list.
     void Save() {
-        Check(list_.As<IZPersist>()->PersistSaveToFile(nullptr, BStr(document_.string()), nullptr), "saving");
+        Succeeds(list_.As<IZPersist>()->PersistSaveToFile(nullptr, BStr(document_.string()), nullptr), "saving");
     }
 
     // Now and then.
@@ -109,32 +111,46 @@ public:
         int32_t index = 0;
         double time = 0;
         if (FAILED(list_->PlaylistPosGet(&index, nullptr, &time, nullptr))) return;
-        std::ofstream(place_.string() + ".new") << index << ' ' << std::to_string(time) << '\n';
-        std::filesystem::rename(place_.string() + ".new", place_);
+        std::ofstream(place_.string() + ".new") << index << ' ' << std::to_string(time) << ' ' << ShowsBackground();
+        std::error_code error;
+        std::filesystem::rename(place_.string() + ".new", place_, error);
     }
 
     void Resume() {
         Check(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(document_.string()), nullptr), "the saved list");
         int32_t index = 0;
         double time = 0;
-        if (std::ifstream(place_) >> index >> time) list_->PlaylistPosSet(index, time, 0);    // if its film is there
+        bool waited = false;
+        if (std::ifstream(place_) >> index >> time >> waited) {
+            if (waited) return JoinDay();             // or it would begin ahead of its start time
+            list_->PlaylistPosSet(index, time, 0);    // if its film is there
+        }
+        Succeeds(list_.As<IZFile>()->FilePlayStart(), "start");
     }
 
     // A line of the schedule is a start time, a length in seconds and an item, as in "20:15:00 5400 film.mkv". With "-"
-    // for the time the item follows the one before it.
+    // for the time the item follows the one before it, and with "+600" it is an advert in that, at its second 600.
     void AddDay(const std::string& schedule) {
         std::ifstream lines(schedule);
-        std::string day = "<m_config>", start, length, path;
+        std::string day = "<m_config>", end, start, length, path;
         while (lines >> start >> length && std::getline(lines >> std::ws, path)) {
-            day += "<file path=\"" + Escaped(path) + "\" out='" + length + "'";
-            day += start == "-" ? "/>" : " start_time='" + start + "'/>";
+            const std::string file = "<file path=\"" + Escaped(path) + "\" out='" + length + "'";
+            if (start[0] == '+') {
+                day += file + " break_pos='" + start.substr(1) + "'/>";
+            } else {
+                day += end + file + (start == "-" ? "" : " start_time='" + start + "'") + "><breaks>";
+                end = "</breaks></file>";
+            }
         }
-        Check(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(day + "</m_config>"), u"add=true"), schedule);
+        day += end + "</m_config>";
+        Succeeds(list_.As<IZPersist>()->PersistLoad(nullptr, BStr(day), u"add=true"), schedule);
         Save();
     }
 
     // Goes to where the day should be by now. If that is nowhere, the list begins by itself at the next start time.
     void JoinDay() {
+        int32_t place = -1;
+        double position = kDay;
         ComPtr<IZItem> item;
         for (int32_t i = 0; list_->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i) {
             Z_DATETIME start{};
@@ -142,17 +158,20 @@ public:
             item->ItemTimesGet(&start, nullptr, nullptr);
             item->ItemPlayTimeGet(&length);
             const double since = std::fmod(SecondsNow() - SecondsOf(start) + kDay, kDay);
-            if (since >= length) continue;
-            Check(list_->PlaylistPosSet(i, since, 0), "the place in the day");
-            Check(list_.As<IZFile>()->FilePlayStart(), "start");
-            return;
+            if (since >= length || since >= position) continue;    // it is over, or a later start time has cut it off
+            place = i;
+            position = since;
         }
+        if (place >= 0 && Succeeds(list_->PlaylistPosSet(place, position, 0), "the place in the day"))
+            Succeeds(list_.As<IZFile>()->FilePlayStart(), "start");
     }
 
     void PrintList() {
         BStr path;
         const ComPtr<IZItem> onAir = OnAir();
-        if (onAir) {
+        if (ShowsBackground()) {
+            std::puts("the background");
+        } else if (onAir) {
             onAir->FileNameGet(path.Put());
             std::printf("%s, %.0f s left, sound %.0f dB\n", path.Utf8().c_str(), Left(onAir), Level());
         }
@@ -160,21 +179,31 @@ public:
         std::fflush(stdout);
     }
 
+    // It opens at the end of the list, which may go on meanwhile.
     void GoLive(const std::string& feed) {
-        int32_t index = 0;
+        int32_t last = -1, index = 0;
+        ComPtr<IZItem> live;
+        if (!Succeeds(list_->PlaylistAdd(nullptr, BStr(feed), nullptr, &last, live.Put()), feed)) return;
         list_->PlaylistPosGet(&index, nullptr, nullptr, nullptr);
-        if (SUCCEEDED(list_->PlaylistAdd(nullptr, BStr(feed), nullptr, &++index))) GoTo(index);
+        list_->PlaylistReorder(last, ++index - last);
+        if (!GoTo(index)) list_->PlaylistRemove(live.Get());    // nobody sends, or a start time has come first
         Save();
     }
 
     void GoOn() {
         int32_t next = 0;
-        if (SUCCEEDED(list_->PlaylistPosGet(nullptr, &next, nullptr, nullptr))) GoTo(next);
+        ComPtr<IZItem> item;
+        if (FAILED(list_->PlaylistPosGet(nullptr, &next, nullptr, nullptr))) return;
+        if (list_->PlaylistGetByIndex(next, nullptr, nullptr, item.Put()) != S_OK) return;
+        GoTo(next);
+        item->ItemStartTimeSet(nullptr, eZST_Off);    // or it begins again at that
+        Save();
     }
 
-    void GoTo(int32_t index) {
-        if (FAILED(list_->PlaylistPosSet(index, 0, 0))) return;
-        list_.As<IZFile>()->FilePlayStart();    // it may have stopped, or wait for a start time
+    // Starts it too: it may have stopped, or wait for a start time.
+    bool GoTo(int32_t index) {
+        return Succeeds(list_->PlaylistPosSet(index, 0, 0), "the place") &&
+               Succeeds(list_.As<IZFile>()->FilePlayStart(), "start");
     }
 
     void AddAdvert(double time, const std::string& advert) {
@@ -205,13 +234,14 @@ public:
         film->FileNameSet(BStr(news), u"change_type=break");
     }
 
-    // Before the news end by themselves: the range of what plays is theirs. What they interrupted goes on with its next
-    // picture, or begins if none was shown.
+    // The range of what plays is that of the news. What they interrupted goes on with its next picture, or begins if
+    // none was shown.
     void GoBack() {
         const ComPtr<IZItem> news = OnAir();
         BStr path;
         if (news) news->FileNameGet(path.Put());
-        if (news_.contains(path.Utf8())) news->FileInOutSet(0, 0.001);
+        // Just before their end it might hit the film, and they end by themselves.
+        if (news_.contains(path.Utf8()) && Left(news) > 0.5) news->FileInOutSet(0, 0.001);
     }
 
 private:
@@ -224,20 +254,29 @@ private:
         return (out > 0 ? out : length + out) - position;
     }
 
-    // Of what follows. The list's time stands while news play.
+    // The list waits for a start time, has ended, or was stopped.
+    bool ShowsBackground() {
+        eZState state{};
+        return FAILED(list_.As<IZFile>()->FileStateGet(&state, nullptr)) || state == eZS_Stopped;
+    }
+
+    // Of what follows: it will be as late as what is on air, until the next start time.
     void PrintStartTimes(double leftOfNews) {
+        const bool waits = ShowsBackground();
         int32_t index = 0;
-        double listTime = 0, offset = 0;
-        list_->PlaylistPosGet(&index, nullptr, nullptr, &listTime);
-        double begin = SecondsNow() + leftOfNews - listTime;    // where the list's time is 0
+        double position = 0, late = 0;
+        list_->PlaylistPosGet(&index, nullptr, &position, nullptr);
         BStr path;
         ComPtr<IZItem> item;
-        while (list_->PlaylistGetByIndex(++index, &offset, path.Put(), item.Put()) == S_OK) {
+        for (int32_t i = index; list_->PlaylistGetByIndex(i, nullptr, path.Put(), item.Put()) == S_OK; ++i) {
             Z_DATETIME start{};
             eZStartType type{};
             item->ItemTimesGet(&start, nullptr, &type);
-            if (type == eZST_Specified) begin = SecondsOf(start) - offset;
-            const int at = static_cast<int>(begin + offset + kDay);
+            if (i == index) late = SecondsNow() + leftOfNews - position - SecondsOf(start);
+            const bool isOnAir = i == index && !waits;
+            if (isOnAir) continue;
+            if (type == eZST_Specified) late = 0;
+            const int at = static_cast<int>(SecondsOf(start) + late + kDay);
             std::printf("%02d:%02d:%02d %s\n", at / 3600 % 24, at / 60 % 60, at % 60, path.Utf8().c_str());
         }
     }
