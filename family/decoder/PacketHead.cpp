@@ -150,14 +150,23 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     return head;
 }
 
-bool HasHole(const AVPacket& packet) {
+bool HasHole(const AVPacket& packet, const AVCodecParameters& codec) {
     constexpr std::string_view kZeros("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 16);
     const std::string_view bytes = BytesOf(packet);
+    const size_t lengthBytes = LengthBytes(codec);
+    // Behind filler the next unit begins, with its length or a start code.
+    const auto beginsUnit = [&](size_t place) {
+        if (lengthBytes == 0) return bytes[place] == kStartCode.back();
+        Units units(packet, codec);
+        for (size_t at; units.Next(&at) && units.End() > at;)    // a length of 0 lies in the hole
+            if (at > place) return at - lengthBytes <= place;
+        return false;
+    };
     size_t end = 0;
     for (size_t from; (from = bytes.find(kZeros, end)) != bytes.npos;) {
         end = bytes.find_first_not_of('\0', from);
         if (end == bytes.npos) return from == 0;    // else it may be filler, as before a start code
-        if (bytes[end] != kStartCode.back()) return true;
+        if (!beginsUnit(end)) return true;
     }
     return false;
 }

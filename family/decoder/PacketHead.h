@@ -19,7 +19,7 @@ struct PacketHead {
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
 
 // A part of an H.264 packet was lost, and came as zeros: no picture has so many in a row.
-bool HasHole(const AVPacket& packet);
+bool HasHole(const AVPacket& packet, const AVCodecParameters& codec);
 
 // A packet that has no picture in it; empty for codecs that have none.
 PacketPtr MakeEmptyPacket(const AVCodecParameters& codec);

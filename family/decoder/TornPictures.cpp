@@ -24,7 +24,7 @@ void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& code
     const AVPacket& coded = *packet.packet;
     const PacketHead head = ReadHead(coded, codec);
     const bool isH264 = codec.codec_id == AV_CODEC_ID_H264;
-    const bool hasHole = isH264 && HasHole(coded);
+    const bool hasHole = isH264 && HasHole(coded, codec);
     if (isH264 && !hasHole && head.slice == 0 && coded.size < kMostWithoutPicture) return;
     Hold hold(lock_);
     if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there

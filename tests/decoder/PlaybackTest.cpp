@@ -179,5 +179,15 @@ TEST(Playback, OfAPictureWithAHoleNothingIsShown) {
     }
 }
 
+// Films of this kind have zeros behind their headers, in each picture.
+TEST(Playback, FillerIsNoHole) {
+    const char* video = "-pix_fmt yuv422p10le -c:v libx264 -avcintra-class 100";
+    Player player(
+        MakeClip({.name = "padded.mkv", .frames = 10, .rate = 50, .width = 1280, .height = 720, .video = video}));
+    const std::vector<Taken> frames = player.PlayToEnd();
+    ASSERT_EQ(frames.size(), 10);
+    EXPECT_EQ(frames.back().number, 9);
+}
+
 }    // namespace
 }    // namespace nolvaret
