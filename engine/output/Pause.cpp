@@ -322,7 +322,7 @@ HRESULT IZProxyImpl2::HoldFrame(const char16_t* channel, IUnknown* source, IZFFr
 }
 
 void IZProxyImpl2::AwaitSteps_I() {
-    if (!pause_.HasSteps() || IsDeliveringThread()) return;
+    if (!pause_.HasSteps() || IsDeliveringThread() || DeliversHere()) return;
     const auto latest = std::chrono::steady_clock::now() + kLongestSteps;
     while (!pause_.HasShownSteps() && std::chrono::steady_clock::now() < latest) SleepMillisecond();
 }

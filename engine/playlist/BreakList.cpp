@@ -21,7 +21,7 @@ int64_t FarEnd(bool forward) { return forward ? kLast : kFirst; }
 
 }    // namespace
 
-bool BreakList::Window::HasAll() const { return reach == kFirst || reach == kLast; }
+bool BreakList::Window::HasAll() const { return reach != cursor && (reach == kFirst || reach == kLast); }
 
 BreakList::BreakList() = default;
 

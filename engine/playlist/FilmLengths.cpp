@@ -33,7 +33,8 @@ std::vector<Item> FilmLengths::FindUnknown(const Item& owner, bool waits) const 
         // Its length is known first, and then the list counts it.
         const Item next = list_.items.At(list_.items.IndexOf(owner) + 1);
         const bool isCounted = !next || next->ListOffset() == owner->ListOffset() + owner->ListDuration();
-        const bool isKnown = (isOpen && (!isUnderWay || (isCounted && !item->IsBreak()))) || opening.HasJustFailed();
+        const bool isMissing = opening.HasJustFailed() || (waits && item->IsBreak() && opening.EndedInVain());
+        const bool isKnown = isMissing || (isOpen && (!isUnderWay || (isCounted && !item->IsBreak())));
         if (item->IsPlaylistItem() || !isKnown) unknown.push_back(item);
     };
     addUnknown(owner);

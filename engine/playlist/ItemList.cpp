@@ -241,9 +241,10 @@ void ItemList::ListChanged(const Item& from, bool jumped) {
     // The items before the first start time take theirs from it.
     const bool isSpecified = from && from->Times().AsLeader().time != kNoTime;
     const bool reachesBack = firstSpecified_ >= first && (firstSpecified_ != kNone || isSpecified);
-    // What a command before it leaves out lies anywhere behind that.
-    const auto leadsOn = [](const EntryTimes* times) { return times->goalMs != 0; };
-    const bool hasGoals = std::any_of(times_.begin(), times_.begin() + first, leadsOn);
+    // What a command before it leaves out lies anywhere behind that, up to the next start time.
+    const auto counts = [](const EntryTimes* times) { return times->leads || times->goalMs != 0; };
+    const auto last = std::find_if(std::make_reverse_iterator(times_.begin() + first), times_.rend(), counts);
+    const bool hasGoals = last != times_.rend() && !(*last)->leads;
     UpdateTimesFrom(reachesBack || hasGoals ? 0 : first, from, !from || led || leads);
     if (jumped) MarkJump();
     CountShift();

@@ -164,10 +164,12 @@ HRESULT ListPosition::OpenTarget(IUnknown* object, int32_t index, double time, R
         target.item = object ? list_.items.FindListItem(object) : list_.items.At(index);
         target = FindGoal(target);
     }
+    if (list_.locks.IsInStep()) return S_OK;
+    const History::Moment request = list_.standBy.EndWaits();    // first: what is asked for meanwhile is newer
     const bool hasBreaksBefore = target.item && target.time > 0 && target.item->Breaks().Count() > 0;
-    if (hasBreaksBefore && !list_.locks.IsInStep() && !IsDeliveringThread()) list_.lengths.LearnOne(target.item, true);
+    if (hasBreaksBefore && !IsDeliveringThread()) list_.lengths.LearnOne(target.item, true);
     if (reason == Reason::Start && target.item == list_.items.Current()) target.time = -1;
-    return list_.standBy.OpenTarget(target.item, target.time, reason == Reason::Time);
+    return list_.standBy.OpenTarget(request, target.item, target.time, reason == Reason::Time);
 }
 
 HRESULT ListPosition::OpenBeginning() {
