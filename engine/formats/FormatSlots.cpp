@@ -29,14 +29,14 @@ const VideoList& StandardVideo() {
 
 // "Not specified", every usual mixture of bits, rate and channels, "no sound".
 const std::vector<Z_AUD_PROPS>& StandardAudio() {
-    static const std::vector<Z_AUD_PROPS> list = [] {
+    static const auto& list = *new std::vector<Z_AUD_PROPS>([] {    // films may still open behind main
         std::vector<Z_AUD_PROPS> all{{}};
         for (int32_t bits : {16, -32, 32})
             for (int32_t rate : {48000, 44100, 32000, 22050, 16000, 11025, 8000})
                 for (int32_t channels : {2, 4, 6, 8, 10, 12, 14, 16, 1}) all.push_back({channels, rate, bits, 0});
         all.push_back({-1, 0, 0, 0});
         return all;
-    }();
+    }());
     return list;
 }
 
