@@ -195,7 +195,7 @@ public:
         ComPtr<IZItem> item;
         if (FAILED(list_->PlaylistPosGet(nullptr, &next, nullptr, nullptr))) return;
         if (list_->PlaylistGetByIndex(next, nullptr, nullptr, item.Put()) != S_OK) return;
-        GoTo(next);
+        if (!GoTo(next)) return;
         item->ItemStartTimeSet(nullptr, eZST_Off);    // or it begins again at that
         Save();
     }
