@@ -6,6 +6,7 @@
 
 #include "exchange/ExchangeInterfaces.h"
 #include "exchange/ExchangeOptions.h"
+#include "exchange/RateControl.h"
 #include "foundation/DataTag.h"
 #include "foundation/FrameFlags.h"
 #include "foundation/FrameRuntime.h"
@@ -234,7 +235,8 @@ void FrameSource::WaitForReaders(Hold& hold, const Z_TIME& time, Wait wait, cons
         auto mayGoOut = [&]() REQUIRES(lock_) {
             return !readers_.empty() || (wait == Wait::ForReceiver && pushes && pushes());
         };
-        while (!mayGoOut() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled()) room_.wait(hold);
+        while (!mayGoOut() && !aborted_ && !ended_ && !stopped_ && !IsDeliveryRecalled())
+            room_.wait_for(hold, RateControl::kLook);
     }
 }
 

@@ -17,6 +17,11 @@ constexpr Undeclared<double> kSpeedUp{"object::speed_up", kUntouched};
 
 bool RateControl::SetsPace(const PropertyTree& options) { return SetsPace(ReadOption(options, kMode)); }
 
+int32_t RateControl::GetMode() const {
+    const int32_t mode = mode_.Get();
+    return mode >= Off && mode <= kWaitForReaders ? mode : Clock;
+}
+
 RateControl::RateControl(PropertyTree& tree) : tree_(tree) {
     mode_.Bind(tree, kMode);
     speedUp_.Bind(tree, kSpeedUp);
@@ -46,7 +51,7 @@ bool RateControl::AwaitReceiver() {
     ShowPacing("direct_wait");
     hold.lock();
     auto isOver = [&]() REQUIRES(lock_) { return flushed_ || stopped_ || IsDeliveryRecalled(); };
-    while (!IsPlayed() && mode_.Get() == Direct && !isOver()) changed_.wait(hold);
+    while (!IsPlayed() && GetMode() == Direct && !isOver()) changed_.wait_for(hold, kLook);
     return !isOver();
 }
 

@@ -1,5 +1,7 @@
 // The pace of a sender: its own clock, or a receiver that takes frames at its rate.
 #pragma once
+#include <chrono>
+
 #include "exchange/ZRateTimer.h"
 #include "foundation/TimeStats.h"
 #include "proptree/Option.h"
@@ -14,9 +16,11 @@ public:
     // The option "rate_control". Even modes above 2 never wait here: with 4 the readers set the pace,
     // and while none does it is 5.
     enum Mode : int32_t { Off = 0, ForceClock = 1, Direct = 2, Clock = 3, kWaitForReaders = 4 };
-    int32_t GetMode() const { return mode_.Get(); }
+    int32_t GetMode() const;
     static bool SetsPace(int32_t mode) { return mode != Off && mode != kWaitForReaders; }
     static bool SetsPace(const PropertyTree& options);    // else nobody misses a frame that comes late
+
+    static constexpr std::chrono::milliseconds kLook{100};    // a wait asks so often whether the mode has changed
 
     // Waits for the frame's time. In mode Direct there has to be a receiver that could set the pace, on air or off, or
     // an object that pulls the frames to play them: until then it waits for one, or for another mode, and E_ABORT when

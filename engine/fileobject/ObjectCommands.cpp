@@ -152,7 +152,7 @@ private:
         int32_t last = current;
         while (last >= 0 && last < count && !IsFilm(last)) last += back;
         if (last < 0 || last >= count) last = current;    // the list begins with the command
-        const int32_t first = std::min(last + back * std::max(Integer("files") - 1, 0), count - 1);
+        const int32_t first = std::min(last + back * (std::clamp(Integer("files"), 1, count + 1) - 1), count - 1);
         ComPtr<IZItem> item;
         // A list of commands alone stands nowhere, and -1 would ask what it begins with: this command.
         if (rate < 0 && first >= 0 && SUCCEEDED(list_->PlaylistGetByIndex(first, nullptr, nullptr, item.Put())))

@@ -103,7 +103,7 @@ void WriteAttachedObjects(const XMLParse::XMLNodePtr& node, IZFFrame_I* frame) {
 }
 
 bool IsNextTimecode(const Z_TIMECODE& previous, Z_TIMECODE timecode) {
-    const int32_t next = TimecodeToFrames(previous, 0) + 1;
+    const int64_t next = int64_t{TimecodeToFrames(previous, 0)} + 1;
     if (TimecodeToFrames(timecode, 0) == next) return true;
     timecode.nHours += 24;    // at midnight
     return TimecodeToFrames(timecode, 0) == next;

@@ -480,8 +480,6 @@ HRESULT CCoZPlaylist::OnPropsSet(std::string_view path, std::string_view value) 
         ApplyScaleType();
     } else if (NamesOption(path, output_options::kExternalAccess, "object") && ListState() >= eZS_Stopped) {
         OfferName();
-    } else if (EqualNoCase(path, "rate_control")) {
-        SenderWake_I();    // a frame may wait under the mode before
     }
     if (path.empty()) preview_.SetOptions(Tree());
     return preview_.SetOption(path, value).value_or(S_OK);

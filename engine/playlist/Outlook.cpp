@@ -76,8 +76,9 @@ bool Outlook::IsOpening(const Item& item) { return item->Record()->opening.Get()
 
 // What couldn't be opened ahead of its turn is no substitute for what plays or may still come. Nor is what still opens
 // on a disk that has been silent for as long as it may.
-bool Outlook::CanPlay(const Item& item) const {
-    const Readiness readiness = ReadinessOf(item);
+bool Outlook::CanPlay(const Item& item) const { return CanPlay(item, ReadinessOf(item)); }
+
+bool Outlook::CanPlay(const Item& item, Readiness readiness) const {
     return readiness == Readiness::Ready || (readiness == Readiness::Closed && !list_.disks.GivesNothing(item) &&
                                              !item->Record()->opening.Get().EndedInVain());
 }
@@ -195,13 +196,15 @@ Item Outlook::BehindCommands(Item item) const {
 }
 
 // From `first` on, up to one that can play, if there is any.
-std::vector<Item> Outlook::FindCandidates(const Item& first) const {
+std::vector<Item> Outlook::FindCandidates(const Item& first, Readiness* ofLast) const {
     std::vector<Item> found;
     ListHold hold(list_.locks, LockMode::Read, "FindCandidates");
     for (Item item = first; hold && item && std::ssize(found) < list_.items.Count();
          item = list_.next.FindFollowing(item)) {
         found.push_back(item);
-        if (CanPlay(item)) break;
+        const Readiness readiness = ReadinessOf(item);
+        if (ofLast) *ofLast = readiness;
+        if (CanPlay(item, readiness)) break;
     }
     return found;
 }
@@ -275,8 +278,9 @@ bool Outlook::MustOpenFirstBreak(const Item& owner, bool atItsTime) const {
 }
 
 bool Outlook::HasOpenFirst() const {
-    const std::vector<Item> candidates = FindCandidates(list_.play.FindFirst());
-    return candidates.empty() || ReadinessOf(candidates.back()) <= Readiness::Ready;
+    Readiness first = Readiness::Nothing;    // asked once: lists may be nested deeply
+    FindCandidates(list_.play.FindFirst(), &first);
+    return first <= Readiness::Ready;
 }
 
 bool Outlook::HasSubstitute(const Item& playing) const {

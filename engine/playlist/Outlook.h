@@ -61,7 +61,7 @@ public:
     // The item, or what a command leads to. A command again: nothing else is in the list.
     ItemList::Item BehindCommands(ItemList::Item item) const;
     // From this item on, up to one that can play, if there is any.
-    std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first) const;
+    std::vector<ItemList::Item> FindCandidates(const ItemList::Item& first, Readiness* ofLast = nullptr) const;
     ItemList::Item FindStandIn(const ItemList::Item& item) const;    // the item, or the first behind it that can play
     bool CanPlayFrom(const ItemList::Item& first) const;             // that one, or what follows it
     // What may follow the current item: the entry behind it, and while that can't be opened those that stand in.
@@ -88,6 +88,7 @@ public:
     bool IsAtRest() const;        // a nested list keeps its slots while it is closed, until its next turn
 
 private:
+    bool CanPlay(const ItemList::Item& item, Readiness readiness) const;
     static bool IsLost(const ItemList::Item& playing);
 
     PlaylistParts& list_;

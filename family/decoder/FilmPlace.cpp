@@ -19,7 +19,7 @@ void FilmPlace::Open(const Z_VID_PROPS& format) { hasFields_ = GetFieldOrder(&fo
 // ---- How it plays ----
 
 bool FilmPlace::IsHighSpeed() const {
-    return rate_ < 0 ? -rate_ > kMaxReverseRate : rate_ > options_->maxForwardRate.Get();
+    return rate_ < 0 ? -rate_ > kMaxReverseRate : rate_ > std::max(1.0, options_->maxForwardRate.Get());
 }
 
 bool FilmPlace::SetRate(double rate) {

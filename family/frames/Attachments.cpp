@@ -29,8 +29,9 @@ Attachments::ItemRef Attachments::Find(const Items& items, Kind kind, std::u16st
 
 template <class Wanted>
 Attachments::ItemRef Attachments::FindAt(const Items& items, int index, Wanted wanted) {
+    int before = 0;
     for (const ItemRef& item : items)
-        if (wanted(*item) && index-- == 0) return item;
+        if (wanted(*item) && before++ == index) return item;
     return nullptr;
 }
 

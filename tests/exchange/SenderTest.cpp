@@ -141,6 +141,23 @@ TEST_F(SenderTest, InDirectModeItWaitsAgainWithWhatFollowsAFlush) {
     }
 }
 
+TEST_F(SenderTest, TheClockSetsThePaceOnceTheModeIsGoneOrMakesNoSense) {
+    sender->SenderOpen_I();
+    int number = 0;
+    for (const char* senseless : {"", "7", "-1"}) {
+        sender->tree.Set("rate_control", 2);
+        auto put = std::async(std::launch::async, [&] { return sender->Put(number++, eZFF_Break); });
+        while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
+        if (*senseless)
+            sender->tree.Set("rate_control", senseless);
+        else
+            sender->tree.GetPropsNode()->RemoveAttributes({"rate_control"});
+        EXPECT_EQ(put.get(), S_OK) << senseless;
+        EXPECT_EQ(sender->Put(number++), S_OK);
+        EXPECT_EQ(sender->Stat("rate_control"), "clock") << senseless;
+    }
+}
+
 TEST_F(SenderTest, InDirectModeAFrameLastsNoLongerForItsDelivery) {
     sender->tree.Set("rate_control", 2);
     auto relay = Connect(u"relay");

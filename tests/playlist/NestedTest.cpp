@@ -40,6 +40,19 @@ TEST(NestedPlaylist, PlaysAsOneItem) {
     EXPECT_EQ(numbers, want);
 }
 
+TEST(NestedPlaylist, PlaysHoweverDeepItLies) {
+    TestList list;
+    list.Set("loop", "false");
+    ComPtr<IZPlaylist> inner = list.playlist;
+    for (int depth = 0; depth < 30; ++depth) {
+        ComPtr<IZItem> nested;
+        ASSERT_EQ(inner->PlaylistAdd(nullptr, u"red", u"playlist duration=0.2", nullptr, nested.Put()), S_OK);
+        inner = nested.As<IZPlaylist>();
+    }
+    ASSERT_EQ(list.Start(), S_OK);
+    EXPECT_TRUE(list.record.WaitForEvent("EOL"));
+}
+
 // Also when it has been closed before its turn, which comes behind two films.
 TEST(NestedPlaylist, TakesMarksAndLoopAsAFilmDoes) {
     const std::string clip = MakeClip({.frames = 50});
