@@ -23,8 +23,8 @@ constexpr Undeclared<int32_t> kAudioTrack{"audio_track", 0};    // below 0: no s
 constexpr Undeclared<int32_t> kVideoTrack{"video_track", 0};
 constexpr Undeclared<int32_t> kMaxSilence{"read_url.max_wait", 3000};    // ms
 
-constexpr int64_t kJump = 100 * kMillisecond;
-constexpr int64_t kLongestWait = 100 * kMillisecond;    // off air: a close waits for it
+constexpr int64_t kSenderJump = 100 * kMillisecond;
+constexpr int64_t kLongestOffAirWait = 100 * kMillisecond;    // off air: a close waits for it
 
 bool IsEmpty(const char16_t* text) { return !text || !*text; }
 
@@ -281,7 +281,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     const bool hasPlayer = Packer().PackerReceiverGet_I(nullptr, nullptr) == S_OK;    // the file object is connected
     if (pullMode && !hasPlayer) {
         if (hasPace == kStandsForTurn) return PACKER_E_NOT_NOW;
-        if (hasClock) offAirPace_.WaitFrame(frame, 0, kLongestWait);
+        if (hasClock) offAirPace_.WaitFrame(frame, 0, kLongestOffAirWait);
         return S_OK;
     }
     uint32_t kind =
@@ -303,7 +303,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
         // The first frame after a pause has the time of its repeats, which have moved our timeline on.
         if (std::exchange(followsGap_, isRepeat) && !isRepeat) source.eFFlags |= eZFF_Break;
         before = line_;
-        output = RebaseFrameTime(line_, &props.vidProps, source, kJump, &reason);
+        output = RebaseFrameTime(line_, &props.vidProps, source, kSenderJump, &reason);
         after = line_;
         rateBefore = std::exchange(frameRate_, props.vidProps.dblRate);
     }
@@ -332,7 +332,7 @@ HRESULT IZReceiverImpl::PutFrame_I(IZFFrame_I* frame) {
     if (pullMode) SetMark(copy.Get(), kPushedTag, hasClock);
     HRESULT hr = Packer().IZPackerImpl::ReceiverPutFrame_I(InputTarget().c_str(), Identity(), copy.Get());
     lastWasTaken_ = hr == S_OK;
-    if (hasClock && hr == EXCHANGE_S_OFF_AIR) offAirPace_.WaitFrame(frame, 0, kLongestWait);
+    if (hasClock && hr == EXCHANGE_S_OFF_AIR) offAirPace_.WaitFrame(frame, 0, kLongestOffAirWait);
     if (hr != EXCHANGE_S_OFF_AIR && hasPlayer) return hr;
     // Our time stands still while a break plays in our item, and until it starts.
     Hold hold(timeLock_);

@@ -14,14 +14,14 @@
 namespace nolvaret {
 namespace {
 
-bool Answers(IUnknown* object, const GUID& id) {
+bool HasInterface(IUnknown* object, const GUID& id) {
     ComPtr<IUnknown> other;
     return SUCCEEDED(object->QueryInterface(id, other.PutVoid()));
 }
 
 bool IsSourceObject(IUnknown* object) {
-    return Answers(object, IID_IZSender_I) || Answers(object, IID_ForeignSourceA) ||
-           Answers(object, IID_ForeignSourceB);
+    return HasInterface(object, IID_IZSender_I) || HasInterface(object, IID_ForeignSourceA) ||
+           HasInterface(object, IID_ForeignSourceB);
 }
 
 std::string NameOf(IUnknown* object) {
@@ -81,7 +81,7 @@ HRESULT SenderList::SendersGetByIndex(int32_t index, std::string* name, Z_VID_PR
     if (name) *name = found[index].name;
     if (!video && !audio) return S_OK;
     if (auto sender = QueryFor<IZSender_I>(object)) return sender->SenderFormatGet_I(video, audio);
-    if (Answers(object, IID_ForeignSourceB)) {
+    if (HasInterface(object, IID_ForeignSourceB)) {
         if (video) *video = {};
         if (audio) *audio = {};
     } else if (auto formats = QueryFor<IZFormat>(object)) {

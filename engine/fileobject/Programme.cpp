@@ -10,7 +10,7 @@
 namespace nolvaret {
 namespace {
 
-bool IsQueued(const WaitingTarget& target) { return !target.interruptedAt; }
+bool WaitsForTurn(const WaitingTarget& target) { return !target.interruptedAt; }
 
 std::string NameOf(const std::string& path, const std::string& given) {
     return given != path && !given.empty() && WholePath(given) == path ? given : path;
@@ -58,18 +58,18 @@ std::optional<WaitingTarget> Programme::Own() const {
 }
 
 std::optional<WaitingTarget> Programme::FindOwn() const {
-    const auto queued = std::ranges::find_if(waiting_, IsQueued);
+    const auto queued = std::ranges::find_if(waiting_, WaitsForTurn);
     return queued == waiting_.begin() ? std::nullopt : std::optional(*std::prev(queued));
 }
 
 bool Programme::IsInterrupted() const {
     Hold hold(lock_);
-    return !waiting_.empty() && !IsQueued(waiting_.front());
+    return !waiting_.empty() && !WaitsForTurn(waiting_.front());
 }
 
 Programme::FilmPlace Programme::FindFilm() const {
     Hold hold(lock_);
-    FilmPlace place{.interrupted = std::ranges::find_if(waiting_, IsQueued) - waiting_.begin(),
+    FilmPlace place{.interrupted = std::ranges::find_if(waiting_, WaitsForTurn) - waiting_.begin(),
                     .hasNext = !waiting_.empty()};
     if (place.interrupted == 0) return place;
     const WaitingTarget& film = waiting_[static_cast<size_t>(place.interrupted) - 1];
@@ -105,7 +105,7 @@ void Programme::ForgetOpening() {
 
 std::vector<WaitingTarget> Programme::Interrupted() const {
     Hold hold(lock_);
-    return {waiting_.begin(), std::ranges::find_if(waiting_, IsQueued)};
+    return {waiting_.begin(), std::ranges::find_if(waiting_, WaitsForTurn)};
 }
 
 void Programme::Interrupt(WaitingTarget present) {
@@ -122,7 +122,7 @@ void Programme::ReplaceEnded(WaitingTarget present) {
 
 void Programme::Queue(WaitingTarget target) {
     Hold hold(lock_);
-    if (!waiting_.empty() && IsQueued(waiting_.back())) waiting_.pop_back();
+    if (!waiting_.empty() && WaitsForTurn(waiting_.back())) waiting_.pop_back();
     waiting_.push_back(std::move(target));
 }
 
@@ -174,12 +174,12 @@ void Programme::LeaveOut(const WaitingTarget& target) {
 
 void Programme::EndInterruptions() {
     Hold hold(lock_);
-    while (waiting_.size() > 1 && !IsQueued(waiting_[1])) DropFirst();
+    while (waiting_.size() > 1 && !WaitsForTurn(waiting_[1])) DropFirst();
 }
 
 // Each has kept only what its own interruption has changed: the one behind it brings back the rest.
 void Programme::DropFirst() {
-    if (waiting_.size() > 1 && !IsQueued(waiting_[1])) {
+    if (waiting_.size() > 1 && !WaitsForTurn(waiting_[1])) {
         const XMLParse::XMLNodePtr settings = XMLParse::CreateNode("file");
         XMLParse::MergeNodes(waiting_[1].settings, settings, false, eZUT_Update);
         XMLParse::MergeAttributes(waiting_[0].settings, settings, eZUT_AddNew, kOfTheObject);
@@ -190,7 +190,7 @@ void Programme::DropFirst() {
 
 std::optional<WaitingTarget> Programme::TakeQueued() {
     Hold hold(lock_);
-    if (waiting_.empty() || !IsQueued(waiting_.back())) return std::nullopt;
+    if (waiting_.empty() || !WaitsForTurn(waiting_.back())) return std::nullopt;
     std::optional<WaitingTarget> queued = std::move(waiting_.back());
     queued->opening.reset();
     waiting_.pop_back();

@@ -17,7 +17,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr std::string_view kInterlace[] = {"A", "iT", "iB", "p", "INV", "OF", "ER"};
+constexpr std::string_view kInterlaceLetters[] = {"A", "iT", "iB", "p", "INV", "OF", "ER"};
 constexpr std::string_view kScaleType[] = {"", "I", "L", "C", "N"};
 
 // The last name also stands for all values beyond it.
@@ -93,7 +93,8 @@ std::string VideoFormatText(const Z_VID_PROPS* given, bool verbose) {
     if (!IsVideoPropsDefined(&props)) return verbose ? "-" : "<Auto/Not Specified>";
 
     std::string aspect = HasAspect(props) ? " " + Ratio(props.nAspectX, props.nAspectY) : "";
-    std::string_view interlace = NameOf(kInterlace, given->eInterlace);    // as given: "A" when the format decides
+    std::string_view interlace =
+        NameOf(kInterlaceLetters, given->eInterlace);    // as given: "A" when the format decides
     if (verbose) return VerboseText(props, interlace, aspect);
 
     std::string text;
@@ -113,7 +114,7 @@ std::string VideoPropsText(const Z_VID_PROPS* props) {
     std::string text = std::to_string(props->nWidth) + "(" + std::to_string(props->nRowBytes) + ")x" +
                        std::to_string(props->nHeight) + "(" + FormatPixelFormatCode(props->fccType) + ")@" +
                        Fixed(props->dblRate, 3);
-    text += NameOf(kInterlace, props->eInterlace);
+    text += NameOf(kInterlaceLetters, props->eInterlace);
     if (!HasAspect(*props)) return text;
     text += " (" + Ratio(props->nAspectX, props->nAspectY);
     return text.append(NameOf(kScaleType, props->eScaleType)) + ")";

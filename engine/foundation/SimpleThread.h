@@ -59,6 +59,8 @@ private:
     bool ended_ GUARDED_BY(lock_) = false;
 };
 
+inline constexpr uint32_t kReadingEnds = 1000;    // ms; a disk that hangs doesn't hold up a close for longer
+
 // One thread at a time, which can be started again.
 class WorkerThread {
 public:

@@ -14,7 +14,6 @@ namespace {
 
 constexpr GUID kSinkIds[] = {IID_IZEvents, IID_IZEventsFrame, IID_IZEventsEvent};
 constexpr size_t kMaxSinks = 0xFFFF;    // the cookie has 16 bits for the slot
-constexpr std::chrono::seconds kMaxWait{1};
 
 }    // namespace
 
@@ -91,7 +90,7 @@ EventAudience::Threads EventAudience::Replace(Setter setter, Listener callback) 
 }
 
 EventAudience::Threads EventAudience::AwaitCalls(Hold& hold, const ListenerPtr& left) {
-    const auto until = std::chrono::steady_clock::now() + kMaxWait;
+    const auto until = std::chrono::steady_clock::now() + kHandlersReturn;
     while (left->calls && !Call::IsIn(left))
         if (returned_.wait_until(hold, until) == std::cv_status::timeout) return Call::ThreadsIn(left);
     return {};

@@ -5,6 +5,7 @@
 #include <nolvaret/Interfaces.h>
 
 #include <array>
+#include <chrono>
 #include <condition_variable>
 #include <functional>
 #include <memory>
@@ -15,6 +16,8 @@
 #include "platform/system/Lock.h"
 
 namespace nolvaret {
+
+inline constexpr std::chrono::seconds kHandlersReturn{1};    // nobody waits longer for a client's handler
 
 // An event, or an output frame.
 struct EventItem {

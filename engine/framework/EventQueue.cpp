@@ -15,7 +15,6 @@ namespace {
 
 constexpr size_t kMaxRecords = 1024;
 constexpr int64_t kMaxBytes = 512 << 20;
-constexpr std::chrono::milliseconds kMaxWait{1000};
 
 }    // namespace
 
@@ -44,7 +43,7 @@ HRESULT EventQueue::Put(Record record, bool wait) {
         ProcessEventQueue(window, waiting);
         return S_OK;
     }
-    const auto until = std::chrono::steady_clock::now() + kMaxWait;
+    const auto until = std::chrono::steady_clock::now() + kHandlersReturn;
     const uint32_t releases = releases_;
     while (!put->settled && releases == releases_)
         if (settled_.wait_until(hold, until) == std::cv_status::timeout) break;
@@ -288,7 +287,7 @@ void EventQueue::Stop() {
     };
     const bool isForAll = !window_ && !StepScope::IsHere();    // handlers may need the locks of a step
     const Record* call = busy_ ? busy_->inHand.get() : nullptr;
-    const auto until = std::chrono::steady_clock::now() + kMaxWait;
+    const auto until = std::chrono::steady_clock::now() + kHandlersReturn;
     bool waits = !isHere(thread_) && !isHere(busy_) && !(busy_ && busy_->isLate);
     while (waits && (isForAll ? thread_ || busy_ : busy_ && busy_->inHand.get() == call))
         waits = settled_.wait_until(hold, until) != std::cv_status::timeout;

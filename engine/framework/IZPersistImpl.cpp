@@ -27,16 +27,17 @@ XMLNodePtr ReadParams(const char16_t* params, const std::string& path = {}) {
 
 bool IsEmpty(const XMLNodePtr& document) { return !document->HasAttributes() && document->GetChildCount() == 0; }
 
-enum class Kind { Text, File, Folder };
+enum class DocumentKind { Text, File, Folder };
 
 // A document isn't asked of the disk: that may not answer for long, and a list makes copies of its items by this.
-Kind KindOf(const std::string& xmlOrPath) {
+DocumentKind DocumentKindOf(const std::string& xmlOrPath) {
     const size_t first = xmlOrPath.find_first_not_of(" \t\r\n");
-    if (first != std::string::npos && xmlOrPath[first] == '<') return Kind::Text;
+    if (first != std::string::npos && xmlOrPath[first] == '<') return DocumentKind::Text;
     struct stat info;
     // A file whose disk fails is there all the same: reading it tells why it can't be read.
-    if (stat(xmlOrPath.c_str(), &info) != 0) return ResultOfErrno(errno) == Z_E_NO_ENTRY ? Kind::Text : Kind::File;
-    return S_ISDIR(info.st_mode) ? Kind::Folder : Kind::File;
+    if (stat(xmlOrPath.c_str(), &info) != 0)
+        return ResultOfErrno(errno) == Z_E_NO_ENTRY ? DocumentKind::Text : DocumentKind::File;
+    return S_ISDIR(info.st_mode) ? DocumentKind::Folder : DocumentKind::File;
 }
 
 }    // namespace
@@ -45,7 +46,7 @@ HRESULT IZPersistImpl::PersistSaveToFile(const char16_t*, const char16_t* path, 
     if (!path || !*path) return E_INVALIDARG;
     return ComCall([&] {
         const std::string file = FullPath(ToUtf8(path));    // media lie relative to it
-        if (KindOf(file) == Kind::Folder) return E_ACCESSDENIED;
+        if (DocumentKindOf(file) == DocumentKind::Folder) return E_ACCESSDENIED;
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode(kRoot);
         const HRESULT made = PersistSave_I(document, file, options);
@@ -73,12 +74,12 @@ HRESULT IZPersistImpl::PersistLoad(const char16_t*, const char16_t* xmlOrPath, c
     if (!xmlOrPath || !*xmlOrPath) return E_INVALIDARG;
     return ComCall([&] {
         std::string text = ToUtf8(xmlOrPath);
-        const Kind kind = KindOf(text);
-        if (kind == Kind::Folder) return E_ACCESSDENIED;
-        const std::string file = kind == Kind::File ? FullPath(text) : std::string();
+        const DocumentKind kind = DocumentKindOf(text);
+        if (kind == DocumentKind::Folder) return E_ACCESSDENIED;
+        const std::string file = kind == DocumentKind::File ? FullPath(text) : std::string();
         XMLNodePtr options = ReadParams(params, file);
         XMLNodePtr document = XMLParse::CreateNode("bc-root");
-        HRESULT hr = kind == Kind::File ? LoadXMLFromFile(document, file) : ParseDocument(document, text);
+        HRESULT hr = kind == DocumentKind::File ? LoadXMLFromFile(document, file) : ParseDocument(document, text);
         if (FAILED(hr)) return hr;
         std::string().swap(text);    // a long list takes its memory again while it loads
         return PersistLoad_I(document, file.empty() ? GetNodeAttribute(options, "path", "") : file, options);

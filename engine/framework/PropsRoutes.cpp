@@ -8,16 +8,16 @@
 namespace nolvaret {
 namespace {
 
-using Names = std::string_view[];
+using NameTable = std::string_view[];
 using enum PropsRoute::Match;
 using enum PropsPeer;
 using namespace preview_options;
 
 constexpr size_t Length(std::string_view text) { return text.size(); }
 
-constexpr Names kProcess = {"runtime"};
-constexpr Names kPreview = {"preview"};
-constexpr Names kPreviewValues = {
+constexpr NameTable kProcess = {"runtime"};
+constexpr NameTable kPreview = {"preview"};
+constexpr NameTable kPreviewValues = {
     "preview.external_process", kType.path,        kShowCaptions.path,  kMaintainAspect.path,   "full_screen",
     "direct3d.pixel_format",    kDeinterlace.path, kDropFrames.path,    "preview.skip_fields",  kPull.path,
     "preview.downscale",        kCrop.path,        kAudioChannels.path, "preview.audio_gain",   kSoundBufferMs.path,
@@ -25,9 +25,9 @@ constexpr Names kPreviewValues = {
     "preview.background",
 };
 
-constexpr Names kReaderStatistics = {"file::stat"};
-constexpr Names kReaderDecoder = {"file::ffm"};
-constexpr Names kReaderValues = {
+constexpr NameTable kReaderStatistics = {"file::stat"};
+constexpr NameTable kReaderDecoder = {"file::ffm"};
+constexpr NameTable kReaderValues = {
     "file::info::kbps_avg",       "file::info::kbps_avg_audio",
     "file::info::kbps_avg_video", "file::info::kbps_avg_data",
     "file::info::buffer_video",   "file::info::buffer_audio",
@@ -44,17 +44,17 @@ constexpr PropsRoute kFileRoutes[] = {
     {kPreview, Space, Preview, Length("preview::")},
 };
 
-constexpr Names kInnerOptions = {"loop",     kMaintainAspect.path, "forward",    "full_screen",
-                                 kType.path, kShowCaptions.path,   "active_frc", kDeinterlace.path};
-constexpr Names kInnerNodes = {"device", "object", "file", "audio", "cs", "stat"};
+constexpr NameTable kInnerOptions = {"loop",     kMaintainAspect.path, "forward",    "full_screen",
+                                     kType.path, kShowCaptions.path,   "active_frc", kDeinterlace.path};
+constexpr NameTable kInnerNodes = {"device", "object", "file", "audio", "cs", "stat"};
 constexpr PropsRoute kItemRoutes[] = {
     {kInnerOptions, Word, Inner},
     {kInnerNodes, SpaceNotGet, Inner},
 };
 
-constexpr Names kCurrent = {"current::"}, kObjectCurrent = {"object::current::"};
-constexpr Names kNext = {"next::"}, kObjectNext = {"object::next::"};
-constexpr Names kBackground = {"background::"}, kObjectBackground = {"object::background::"};
+constexpr NameTable kCurrent = {"current::"}, kObjectCurrent = {"object::current::"};
+constexpr NameTable kNext = {"next::"}, kObjectNext = {"object::next::"};
+constexpr NameTable kBackground = {"background::"}, kObjectBackground = {"object::background::"};
 constexpr LiveValues kPlaylistValues[] = {{kPreviewValues, Preview}};
 constexpr PropsRoute kPlaylistRoutes[] = {
     {kPreview, Space, Preview, Length("preview::")},

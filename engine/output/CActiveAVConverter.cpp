@@ -41,7 +41,6 @@ using Mode = OutputFeeder::Mode;
 using Picture = FramePlanner::Picture;
 
 constexpr int64_t kLiveTolerance = 10 * kMillisecond;    // a larger jump in live times is a discontinuity
-constexpr int64_t kRounding = kMillisecond / 1000;       // times this close are the same
 constexpr double kCrawl = 0.1;         // below this playback rate a picture stands for so long that a new rate ends it
 constexpr int32_t kTooFewBytes = 4;    // a picture of this size or less counts as missing
 constexpr std::string_view kUnconverted = "no_conversion";    // the statistic "active_frc"
@@ -287,7 +286,7 @@ void CActiveAVConverter::State::WriteInputStatistics(const XMLParse::XMLNodePtr&
 bool CActiveAVConverter::State::HasOddLengths(const Input& input) {
     const double rate = owner_.Formats().GetVideo(eZFT_Convert).dblRate;
     const int64_t length = input.time.rtEndTime - input.time.rtStartTime;
-    const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kRounding;
+    const bool isOdd = std::abs(length - FpsToFrameDuration(rate, length)) > kTimesRounding;
     const bool saysLength = !IsLive(input.time) || SideDataGet(input.frame, kPartOfFrame);    // others come unevenly
     hasOddLengths_ =
         rate > 0 && saysLength &&
@@ -462,7 +461,7 @@ HRESULT CActiveAVConverter::State::RunJobs(Input& input, const FramePlanner::Pla
             job.picture = Picture::Whole;
         const bool reusePicture = job.picture == last || (isConverted && !usesKept);
         const bool isFirst = !std::exchange(last, job.picture);
-        const bool isComplete = job.time.rtEndTime <= plan.end + kRounding || (job.time.eFFlags & eZFF_Last);
+        const bool isComplete = job.time.rtEndTime <= plan.end + kTimesRounding || (job.time.eFFlags & eZFF_Last);
         HRESULT hr = PutOutputFrame(input, job, reusePicture, isComplete, budget);
         if (hr == E_OUTOFMEMORY) return hr;
         if (FAILED(hr) || usesKept) lastConverted_ = {};

@@ -18,7 +18,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr int64_t kMaxTimeGap = 10 * kMillisecond;
+constexpr int64_t kMaxGapInFile = 10 * kMillisecond;
 constexpr double kFallbackRate = 25;
 
 // The frame's own rate, else what the length of its sound says.
@@ -261,7 +261,7 @@ HRESULT FileOutput::FinishFrame(const char16_t* channel, IUnknown* source, Step*
         const bool runsOn = GetOptions().noBreaks.Get() && GetInternalReceiver() == 0;
         const RebaseState line = timeline_;
         const Z_TIME inFilm = time;
-        if (runsOn) time = RebaseFrameTime(timeline_, &step->content.props.vidProps, time, kMaxTimeGap);
+        if (runsOn) time = RebaseFrameTime(timeline_, &step->content.props.vidProps, time, kMaxGapInFile);
         step->Write();
         hr = PutThroughTracks(channel, source, step->frame.Get());
         if (runsOn && FAILED(hr)) {    // it may be offered again

@@ -14,8 +14,7 @@ namespace {
 
 using namespace frame_times;
 
-constexpr int64_t kTolerance = kMillisecond;    // times this close are the same
-constexpr int64_t kRounding = kMillisecond / 1000;
+constexpr int64_t kTolerance = kMillisecond;       // times this close are the same
 constexpr int64_t kShortest = 2 * kMillisecond;    // a shorter input gets the duration of its rate
 constexpr int64_t kLongestGap = 100'000'000;       // a longer one between two inputs is damage, and isn't filled
 constexpr double kLongest = 60.0 * kSecond;        // that an input lasts in the output, whatever it says
@@ -56,7 +55,7 @@ FramePlanner::Plan FramePlanner::ScheduleOutputFrames(const Z_TIME& time, const 
     timeline_ = isHeld ? Timeline::Stands : Timeline::Runs;
     const double begin = Advance(time, input, rate);
     plan.end = base_ + RoundToInt64(next_);
-    plan.fillsLast = EndOfLast() <= plan.end + kRounding;
+    plan.fillsLast = EndOfLast() <= plan.end + kTimesRounding;
 
     const size_t before = plan.jobs.size();
     const bool isTelecined = HasFields(output) && IsTelecined(next_ - begin, output);

@@ -9,6 +9,8 @@
 
 namespace nolvaret {
 
+inline constexpr int64_t kTimesRounding = kMillisecond / 1000;    // times this close are the same
+
 // Lays the inputs end to end on a timeline of its own, and output frames on the same: each shows the picture whose
 // beginning is nearest to its own, so that sound, which runs on evenly, fits to both within half a frame. A slower
 // output drops inputs, a faster one repeats them. At equal rates each input gives one whole frame, up to 3/4 of a frame

@@ -12,13 +12,13 @@
 namespace nolvaret {
 namespace {
 
-struct Table {
+struct ListTable {
     Lock lock;
     std::vector<ComPtr<IZLink_I>> links GUARDED_BY(lock);
 };
 
-Table& Lists() {
-    static Table& table = *new Table;    // lists may outlive main
+ListTable& Lists() {
+    static ListTable& table = *new ListTable;    // lists may outlive main
     return table;
 }
 

@@ -12,7 +12,6 @@ constexpr Clock::time_point kForEver = Clock::time_point::max();
 constexpr seconds kLastBreak{8};    // a film as a break that can't come later any more
 constexpr seconds kAtStart{3};      // a feed at least, a break that comes first there at most, or a first picture
 constexpr seconds kOnceMore{1};     // at any other time, what has failed before
-constexpr seconds kYoung{2};        // a call that hasn't been refused by then has been answered
 
 }    // namespace
 
@@ -50,7 +49,8 @@ Clock::time_point Awaited::SenderHopedUntil(Wanted wanted, Clock::time_point tur
     const Clock::time_point began = tries.began == Clock::time_point() ? turn : tries.began;
     const bool hadNoPort = tries.isUnderWay && tries.result == Z_E_BUSY;    // this is its first call
     if (!tries.EndedInVain() || hadNoPort) until = std::max(until, began + silence);
-    if (!tries.HasTimedOut() && turn - began < kYoung) until = std::max(until, std::max(turn, tries.since) + kOnceMore);
+    if (!tries.HasTimedOut() && turn - began < kCallAnswered)
+        until = std::max(until, std::max(turn, tries.since) + kOnceMore);
     return until;
 }
 

@@ -6,6 +6,8 @@
 
 namespace nolvaret {
 
+inline constexpr std::chrono::seconds kCallAnswered{2};    // by its sender, who would have refused it by then
+
 // What happens meanwhile, and without it.
 enum class Wanted {
     ByClient,        // who has sent the list there: that plays on until then

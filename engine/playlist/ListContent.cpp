@@ -18,8 +18,6 @@ using XMLParse::XMLNodePtr;
 
 namespace {
 
-constexpr std::chrono::milliseconds kShortWait{500};
-
 // A saved list may be empty. The documents of other objects look alike, but have options; a nested list has them too.
 // Other programs also call their lists "playlist", and say whose they are.
 bool IsEmptyList(const XMLNodePtr& document) {
@@ -70,7 +68,7 @@ void ListContent::ReadBackground(const XMLNodePtr& element, const XMLNodePtr& pa
     PropsSetAny(object.Get(), "loop", "true");
     background_ = item;
     const auto open = [item] { return ComCall([&] { return item->ItemFilePlayStart(); }); };
-    LookWithin(kShortWait, open);    // it may go on opening
+    LookWithin(kBackgroundOpens, open);    // it may go on opening
 }
 
 HRESULT ListContent::ReplaceList() { return list_.editor.ReplaceAll(items_, &replaced_); }

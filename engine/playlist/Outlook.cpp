@@ -22,7 +22,6 @@ using Item = ItemList::Item;
 
 namespace {
 
-constexpr std::chrono::seconds kYoung{2};    // a try to open a stream: its sender has answered, or would have refused
 constexpr std::chrono::milliseconds kFirstOfList{200};    // that another list takes for its first picture
 constexpr std::chrono::seconds kComesBack{5};             // for which a film takes that was lost with its disk
 constexpr std::chrono::seconds kCallsAhead{10};           // of its turn: a feed may have a key frame every 5 s
@@ -115,7 +114,7 @@ bool Outlook::IsLostOffAir(const Item& background) const {
     if (!IsRemote(background)) return background->Phase() == ePP_Opening || IsLost(background);
     // It may be back already: it is just being called again, or its reader looks for it at its turn.
     const ItemOpening::State opening = background->Record()->opening.Get();
-    if (opening.isUnderWay && ItemOpening::Clock::now() - opening.began < kYoung) return false;
+    if (opening.isUnderWay && ItemOpening::Clock::now() - opening.began < kCallAnswered) return false;
     if (LooksForSender(background) && SilenceOf(background) == kEndOfTime) return false;
     return ReadinessOf(background) == Readiness::Missing || IsSilentTooLong(background);
 }

@@ -22,7 +22,6 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds kShortWait{500};
 constexpr std::chrono::milliseconds kTryAgain{2000};
 constexpr std::chrono::milliseconds kCallAgain{500};    // what a network or another object sends
 
@@ -119,7 +118,7 @@ void OwnBackground::Begin() {
 
 void OwnBackground::WaitAWhile() {
     Hold hold(opening_->lock);
-    const auto latest = opening_->changed + kShortWait;
+    const auto latest = opening_->changed + kBackgroundOpens;
     while (opening_->isUnderWay && opening_->over.wait_until(hold, latest) != std::cv_status::timeout) continue;
 }
 

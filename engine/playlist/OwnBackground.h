@@ -1,6 +1,7 @@
 // The background that the list's options or its document name. Its disk may fail or not answer, and no client or step
 // waits for it.
 #pragma once
+#include <chrono>
 #include <memory>
 
 #include "playlist/ItemList.h"
@@ -8,6 +9,8 @@
 namespace nolvaret {
 
 class PlaylistParts;
+
+inline constexpr std::chrono::milliseconds kBackgroundOpens{500};    // a list waits no longer for that
 
 // Opened on the pool. If that takes long or fails when the list starts, bars stand in for it and it is tried again.
 class OwnBackground {

@@ -19,7 +19,7 @@ using Item = ItemList::Item;
 
 constexpr std::chrono::seconds kBackgroundDelay{1};
 constexpr std::chrono::milliseconds kRewindDelay{50};    // "EOL" is out by then
-constexpr std::chrono::milliseconds kLookAgain{10};
+constexpr std::chrono::milliseconds kStepAgain{10};
 constexpr int64_t kOnePicture = kSecond / 20;
 constexpr double kInPicture = 0.001;                          // seconds: at 0 a list begins, also backwards
 constexpr double kLongestTimer = 1e8, kLongestFrame = 0.1;    // seconds
@@ -395,7 +395,7 @@ void PlayControl::WatchTimedStop(double seconds, History::Moment stop) {
 void PlayControl::GoOnAfterStop() {
     const auto isOvertaken = [this, begin = History::Now()] { return list_.history.Has(History::Stopped, begin); };
     if (list_.standBy.IsBeingMoved()) {    // the stop lasts until then, and that call may end it
-        return list_.Later(kLookAgain, [this, isOvertaken] {
+        return list_.Later(kStepAgain, [this, isOvertaken] {
             if (!isOvertaken() && list_.owner.Output().HasTimedStop_I()) GoOnAfterStop();
         });
     }
@@ -628,7 +628,7 @@ void PlayControl::ReviewWait() {
     ApiHold api(list_.locks, "ReviewWait");
     const Item awaited = Now().WaitsFor();    // once: a start takes it away before its step
     const std::optional<bool> isVain = api ? IsVainBetweenSteps(awaited, awaited) : std::nullopt;
-    if (!isVain) return list_.Later(kLookAgain, [this] { EndVainWait(); });
+    if (!isVain) return list_.Later(kStepAgain, [this] { EndVainWait(); });
     if (!*isVain) return;
     if (!IsToCome(awaited) && awaited == list_.items.Current()) {
         // Its first picture stands, as if it were its last, or the background covers that.

@@ -16,7 +16,7 @@ namespace {
 
 using Item = ItemList::Item;
 
-constexpr std::chrono::milliseconds kLookAgain{40}, kHealthyDisk{200};
+constexpr std::chrono::milliseconds kStartAgain{40}, kHealthyDisk{200};
 constexpr int64_t kNear = kDay / 2;
 
 // Of two start times, one of which was the last to come. One may have a date and the other not.
@@ -312,7 +312,7 @@ HRESULT ScheduledStarts::Play(Start start) {
     if (list_.starter.IsOnItsWay(item, start.turn)) {
         if (!start.request && kind != StartTime::Break) start.request = list_.standBy.EndWaits();
         const auto preparation = std::make_shared<Preparation>(list_, item);
-        list_.Later(kLookAgain, [this, preparation, start] {
+        list_.Later(kStartAgain, [this, preparation, start] {
             if (!start.request || list_.standBy.IsLatest(start.request)) Play(start);
         });
         return S_OK;

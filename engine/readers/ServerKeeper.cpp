@@ -17,8 +17,9 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
-constexpr auto kAskEvery = 50ms;      // who waits for a server may give up
-constexpr auto kLookEvery = 100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
+constexpr auto kAskEvery = 50ms;    // who waits for a server may give up
+constexpr auto kLookAtProcesses =
+    100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
 
 // The first touch of fresh memory is a third of an opening. So a server has one heap in huge pages, and keeps what is
 // freed for the next decoder. The C library takes these settings only from the environment.
@@ -216,10 +217,10 @@ void ServerKeeper::Sleep() {
         if (!process.HasEnded())
             watched.push_back({process.EndDescriptor(), POLLIN, 0});
         else if (entry.state != State::Lent || !process.Reap())
-            due = std::min(due, Clock::now() + kLookEvery);
+            due = std::min(due, Clock::now() + kLookAtProcesses);
         if (entry.state == State::Starting) {
             watched.push_back({entry.server->link.Socket(), POLLIN, 0});
-            due = std::min(due, Clock::now() + kLookEvery);
+            due = std::min(due, Clock::now() + kLookAtProcesses);
         }
         if (entry.state == State::Idle && &entry != spare) due = std::min(due, entry.since + kIdleLife);
         if (entry.state == State::Ending) due = std::min(due, entry.since + kStopWait);

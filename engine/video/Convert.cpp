@@ -12,8 +12,6 @@
 namespace nolvaret {
 namespace {
 
-bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
-
 struct Conversion {
     ImageView source, target;    // both whole pictures, or both the same field
     RowPath path;

@@ -116,11 +116,11 @@ struct Tap {
     int share = 0;
 };
 
-int Step(int field) { return field < 0 ? 1 : 2; }    // from one line to the next
+int LineStep(int field) { return field < 0 ? 1 : 2; }    // from one line to the next
 
 // Lines nearest to the centre first, alternating between the sides, as far as the field has them.
 std::vector<Tap> NearestLines(const LineFilter& filter, double centre, int taps) {
-    const int sourceStep = Step(filter.sourceField), parity = std::max(filter.sourceField, 0);
+    const int sourceStep = LineStep(filter.sourceField), parity = std::max(filter.sourceField, 0);
     std::vector<Tap> lines;
     const auto nearest = static_cast<int32_t>(std::lround(centre));
     const int side = centre >= nearest ? 1 : -1;
@@ -146,7 +146,8 @@ void ShareOut(int whole, std::vector<Tap>* lines) {
 
 int CountTaps(const LineFilter& filter, double softness) {
     if (softness == 0) return 2;
-    if (softness < 0 || filter.sourceLines / Step(filter.sourceField) == filter.targetLines / Step(filter.targetField))
+    if (softness < 0 ||
+        filter.sourceLines / LineStep(filter.sourceField) == filter.targetLines / LineStep(filter.targetField))
         return 1;
     const int lines = filter.targetLines < filter.sourceLines
                           ? std::max(5, static_cast<int>(1.5 * filter.sourceLines / filter.targetLines + 1))
@@ -156,7 +157,7 @@ int CountTaps(const LineFilter& filter, double softness) {
 
 FilterTable MakeLineFilter(const LineFilter& filter) {
     const bool oneField = filter.sourceField >= 0 && filter.targetField < 0;
-    const int sourceStep = Step(filter.sourceField), targetStep = Step(filter.targetField);
+    const int sourceStep = LineStep(filter.sourceField), targetStep = LineStep(filter.targetField);
     const int parity = std::max(filter.sourceField, 0), firstRow = std::max(filter.targetField, 0);
     const bool sameSize = filter.sourceLines == filter.targetLines;
     const double softness = filter.softness * (sameSize ? 0.75 : oneField ? 1.5 : 1);

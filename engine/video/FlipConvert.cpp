@@ -15,7 +15,7 @@ namespace nolvaret {
 namespace {
 
 // A frame on its way. Its pixels may be changed in place when no other frame shares them.
-struct Step {
+struct PictureStep {
     ComPtr<IZFFrame_I> frame;
     bool isOwn = false;
 };
@@ -45,7 +45,7 @@ bool HasTargetGeometry(Z_VID_PROPS source, const Z_VID_PROPS& target) {
     return VideoPropsEqual(&source, &target);
 }
 
-HRESULT CloneInto(const Z_VID_PROPS& target, bool copy, Step* step) {
+HRESULT CloneInto(const Z_VID_PROPS& target, bool copy, PictureStep* step) {
     uint32_t kind = copy ? eZFC_Full : eZFC_VideoRef_Audio;
     if (IsBottomUpRgb(target)) kind |= eZFC_BottomTop_ARGB;
     ComPtr<IZFFrame_I> clone;
@@ -89,7 +89,7 @@ ComPtr<IZFFrame_I> FindPrepared(IZFFrame_I* frame, const FrameContent& source, c
     return found;
 }
 
-HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, Step* step) {
+HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, PictureStep* step) {
     FrameContent source;
     if (HRESULT hr = source.Read(step->frame.Get()); FAILED(hr)) return hr;
     if (field != 0 && field != 1)
@@ -111,7 +111,7 @@ HRESULT FitInto(const Z_VID_PROPS& target, int field, int quality, Step* step) {
     return S_OK;
 }
 
-HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options, Step* step) {
+HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options, PictureStep* step) {
     if (target.fccType == eZFCC_Default || target.nWidth == 0 || target.nHeight == 0)
         NormalizeVideoProps(&target, true);
     Z_AV_PROPS props{};
@@ -123,7 +123,7 @@ HRESULT ConvertInto(Z_VID_PROPS target, int field, const PictureOptions& options
 
 // Crop and turn, then both frames become one.
 HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* target, PictureOptions* options,
-                Step* step) {
+                PictureStep* step) {
     ComPtr<IZFFrame_I> frames[] = {source, second};
     for (ComPtr<IZFFrame_I>& frame : frames) {
         if (!frame) continue;
@@ -145,7 +145,7 @@ HRESULT Prepare(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* targe
         for (ComPtr<IZFFrame_I>& frame : frames) {
             Z_VID_PROPS whole = *target;
             if (HasFields(frame.Get())) whole.eInterlace = eZI_Progressive;
-            Step fitted{frame};
+            PictureStep fitted{frame};
             if (HRESULT hr = ConvertInto(whole, -1, *options, &fitted); FAILED(hr)) return hr;
             frame = fitted.frame;
         }
@@ -162,7 +162,7 @@ HRESULT FlipConvert(IZFFrame_I* source, IZFFrame_I* second, const Z_VID_PROPS* t
     *result = nullptr;
     if (target && target->nHeight == INT32_MIN) return E_INVALIDARG;
     PictureOptions options = wanted;
-    Step step;
+    PictureStep step;
     if (HRESULT hr = Prepare(source, second, target, &options, &step); FAILED(hr)) return hr;
     if (target)
         if (HRESULT hr = ConvertInto(*target, field, options, &step); FAILED(hr)) return hr;

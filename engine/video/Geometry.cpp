@@ -10,7 +10,7 @@
 namespace nolvaret {
 namespace {
 
-int32_t Lines(const Z_VID_PROPS& props) { return std::abs(props.nHeight); }
+int32_t CountLines(const Z_VID_PROPS& props) { return std::abs(props.nHeight); }
 
 // A film transfer or a computer's picture that almost fits is shown without scaling.
 bool AlmostFits(const Z_VID_PROPS& source, const Z_VID_PROPS& target) {
@@ -68,7 +68,7 @@ bool IsBottomUpRgb(const Z_VID_PROPS& props) {
 }
 
 double GetPixelAspect(const Z_VID_PROPS* props) {
-    return props && props->nWidth > 0 ? GetVideoAspectRatio(props) * Lines(*props) / props->nWidth : 1.0;
+    return props && props->nWidth > 0 ? GetVideoAspectRatio(props) * CountLines(*props) / props->nWidth : 1.0;
 }
 
 eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target, bool mayStay) {
@@ -76,11 +76,11 @@ eZScaleType ChooseScaleType(const Z_VID_PROPS& source, const Z_VID_PROPS& target
     if (target.eScaleType != eZST_Default) return target.eScaleType;
     if (mayStay && AlmostFits(source, target)) return eZST_NoScale;
     const bool isNarrower = GetVideoAspectRatio(&source) < GetVideoAspectRatio(&target);
-    return isNarrower && Lines(source) <= Lines(target) + 60 ? eZST_Crop : eZST_LetterBox;
+    return isNarrower && CountLines(source) <= CountLines(target) + 60 ? eZST_Crop : eZST_LetterBox;
 }
 
 ScaleRects CalcScaleRects(const Z_VID_PROPS& source, const Z_VID_PROPS& target) {
-    ScaleRects rects{{0, 0, source.nWidth, Lines(source)}, {0, 0, target.nWidth, Lines(target)}};
+    ScaleRects rects{{0, 0, source.nWidth, CountLines(source)}, {0, 0, target.nWidth, CountLines(target)}};
     const bool isGiven = source.eScaleType != eZST_Default || target.eScaleType != eZST_Default;
     const eZScaleType type = ChooseScaleType(source, target);
 
@@ -96,8 +96,8 @@ ScaleRects CalcScaleRects(const Z_VID_PROPS& source, const Z_VID_PROPS& target) 
         Centre(width, &rects.source.nLeft, &rects.source.nRight);
         Centre(width, &rects.target.nLeft, &rects.target.nRight);
         // One field of the picture fills the whole height.
-        if (!isGiven && Lines(source) == Lines(target) / 2) return rects;
-        const int32_t height = std::min(Lines(source), Lines(target));
+        if (!isGiven && CountLines(source) == CountLines(target) / 2) return rects;
+        const int32_t height = std::min(CountLines(source), CountLines(target));
         Centre(height, &rects.source.nTop, &rects.source.nBottom);
         Centre(height, &rects.target.nTop, &rects.target.nBottom);
     }
@@ -110,7 +110,7 @@ int ChooseScalingQuality(int quality, const Z_VID_PROPS& source, const Z_VID_PRO
         if (GetFieldOrder(&target) != 0) return 18;
         if (target.dblRate >= 1.7 * source.dblRate) return 16;
     }
-    return Lines(source) > 2.0 * Lines(target) ? 8 : 4;
+    return CountLines(source) > 2.0 * CountLines(target) ? 8 : 4;
 }
 
 }    // namespace nolvaret

@@ -28,6 +28,8 @@ struct ImageView {
     explicit operator bool() const { return height > 0; }
 };
 
+inline bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
+
 // The picture that a format record describes, at this address: the first byte in memory, also when rows lie bottom-up.
 // Empty without an address, or when the record describes no picture that we can address. Who only reads may pass
 // constant memory.

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kBlock = 16;    // transposing takes whole blocks
 constexpr int kRowsAtOnce = 4 * kBlock;
-int RoundUp(int size) { return (size + kBlock - 1) / kBlock * kBlock; }
+int WholeBlocks(int size) { return (size + kBlock - 1) / kBlock * kBlock; }
 
 // Planes of our own, with room around them for whole blocks.
 class OwnPlanes {
@@ -23,7 +23,7 @@ public:
             if (exchangeSides) std::swap(plane.rowBytes, plane.height);
             widest = std::max(widest, plane.rowBytes);
         }
-        pitch = RoundUp(widest) * int(shape.size);
+        pitch = WholeBlocks(widest) * int(shape.size);
         for (int i = 0; i < count; ++i) {
             ImagePlane& plane = samples.planes[i];
             blocks_[i].reset(new uint8_t[size_t(pitch) * (plane.height + 2 * kBlock)]);
@@ -76,9 +76,9 @@ HRESULT Load(const SampleReader& source, int count, const OwnPlanes& to) {
 HRESULT TurnPlane(const ImagePlane& source, const ImagePlane& target, SampleSize size, bool left) {
     const PlaneLoops& loops = size == SampleSize::Word ? FastPlanes().words : FastPlanes().bytes;
     const ImagePlane from = left ? source : UpsideDown(source), to = left ? UpsideDown(target) : target;
-    return ForRows(RoundUp(source.height), [&](int begin, int end) {
+    return ForRows(WholeBlocks(source.height), [&](int begin, int end) {
         loops.transpose({from.data + from.pitch * begin, from.pitch}, {to.data + begin * int(size), to.pitch},
-                        RoundUp(source.rowBytes), end - begin);
+                        WholeBlocks(source.rowBytes), end - begin);
     });
 }
 

@@ -1,12 +1,6 @@
 #include "video/SampleReader.h"
 
 namespace nolvaret {
-namespace {
-
-bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
-
-}    // namespace
-
 ImagePlane PlaneShape(const ImageView& image, PixelFamily family, int plane) {
     ImagePlane shape;
     shape.rowBytes = image.width;

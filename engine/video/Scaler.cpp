@@ -13,9 +13,8 @@ namespace {
 // Small enough for the second cache; a multiple of 16, which transposing needs.
 constexpr int kBandRows = 32;
 
-int32_t RoundUp(int32_t value) { return (value + 63) / 64 * 64; }
+int32_t PadRow(int32_t value) { return (value + 63) / 64 * 64; }
 
-bool IsPlanar(const ImageView& image) { return image.planes[1].data; }
 bool HasPairs(const ImageView& image) { return IsPlanar(image) && !image.planes[2].data; }    // Cb with Cr
 
 PixelFamily CommonFamily(eZFCC source, eZFCC target) {
@@ -134,7 +133,7 @@ void Scaler::PlanPlane(int index, Resampling how, Lines lines) {
                              RangeOf(to.rowBytes, target_.width, -1));
 }
 
-int32_t Scaler::Pitch(int32_t samples) const { return RoundUp(samples) * SampleBytes(); }
+int32_t Scaler::Pitch(int32_t samples) const { return PadRow(samples) * SampleBytes(); }
 
 int Scaler::Bands() const { return (target_.height + kBandRows - 1) / kBandRows; }
 
@@ -182,10 +181,10 @@ void Scaler::ScalePlane(int index, const Band& band) const {
 
     const int sourcePitch = Pitch(plan.sourceWidth), columnPitch = kBandRows * SampleBytes();
     loops.blend(*plan.lines, rows.begin, rows.end, band.in[index], {band.rows, sourcePitch}, plan.sourceWidth);
-    loops.transpose({band.rows, sourcePitch}, {band.columns, columnPitch}, RoundUp(plan.sourceWidth), kBandRows);
+    loops.transpose({band.rows, sourcePitch}, {band.columns, columnPitch}, PadRow(plan.sourceWidth), kBandRows);
     loops.blend(*plan.columns, 0, plan.targetWidth, {band.columns, columnPitch}, {band.scaledColumns, columnPitch},
                 kBandRows);
-    loops.transpose({band.scaledColumns, columnPitch}, out, kBandRows, RoundUp(plan.targetWidth));
+    loops.transpose({band.scaledColumns, columnPitch}, out, kBandRows, PadRow(plan.targetWidth));
 }
 
 // Two rows of luma share one of chroma.

@@ -7,7 +7,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kThreadEnds = 1000;    // ms
 constexpr std::chrono::milliseconds kTryAgain{500};
 constexpr int kCatchUp = 4;    // pictures of the second eye for one of the film, which mustn't wait for them
 constexpr Z_AUD_PROPS kUsualSound{.nChannels = 2, .nSamplesPerSec = 48000, .nBitsPerSample = 16, .nTrackSplitBits = 0};
@@ -29,7 +28,7 @@ CompanionFile::CompanionFile(std::string target, Demuxer& main, std::shared_ptr<
 CompanionFile::~CompanionFile() {
     main_.RemoveCompanion(demuxer_);
     demuxer_->Stop();
-    reading_.Stop(kThreadEnds);
+    reading_.Stop(kReadingEnds);
 }
 
 void CompanionFile::Open() {

@@ -7,14 +7,14 @@
 namespace nolvaret {
 namespace {
 
-constexpr int kBufferBytes = 32 * 1024;
-constexpr int kMostAtOnce = 7 * 188;    // so the tables are hardly ahead of what FFmpeg has taken
+constexpr int kFeedBuffer = 32 * 1024;
+constexpr int kMostBytesAtOnce = 7 * 188;    // so the tables are hardly ahead of what FFmpeg has taken
 
 }    // namespace
 
 FeedInput::FeedInput(AVFormatContext& feed) {
-    auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
-    if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, nullptr);
+    auto* buffer = static_cast<uint8_t*>(av_malloc(kFeedBuffer));
+    if (buffer) context_ = avio_alloc_context(buffer, kFeedBuffer, 0, this, ReadBytes, nullptr, nullptr);
     if (!context_) {
         av_free(buffer);
         throw std::bad_alloc();
@@ -32,7 +32,7 @@ FeedInput::~FeedInput() {
 
 int FeedInput::ReadBytes(void* self, uint8_t* buffer, int size) {
     auto& input = *static_cast<FeedInput*>(self);
-    const int got = avio_read_partial(input.connection_, buffer, std::min(size, kMostAtOnce));
+    const int got = avio_read_partial(input.connection_, buffer, std::min(size, kMostBytesAtOnce));
     if (got > 0) input.tables_.Read(buffer, got);
     return got == 0 ? AVERROR_EOF : got;
 }

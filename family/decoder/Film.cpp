@@ -331,19 +331,29 @@ bool Film::ReadIndexAgain(int64_t from) {
 
 void Film::FindStart(const SeekTo& to) {
     if (to.time == kNoTime) return Finish(FindKey());
-    int64_t time = to.time;
+    hasJoint_ |= clock_.HasJumped(main_);
+    int64_t time = to.time, strayedTo = -1;
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
         bool fromStart = time - back <= whole_->start;
         lacksServer_ = false;
-        if (!Jump(time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
+        int64_t byte = to.byte;
+        if (strayedTo > 0) byte = std::max<int64_t>(1, strayedTo - av_rescale(File()->Size(), back, whole_->duration));
+        if (!Jump(time - back, fromStart, byte) && !fromStart) fromStart = Jump(0, true);
         if (lacksServer_) return Finish(Result::Broken);    // else it would go on where it stands
-        const std::optional<Result> found = fromStart ? FindKey(false) : ReadToKey(time);
+        const std::optional<Result> found = fromStart ? FindKey(false) : ReadToKey(time, time - back);
         const bool mayLieBefore = !found || found == Result::End;
         if (!mayLieBefore || fromStart) return Finish(found.value_or(Result::End));
+        if (HasStrayed(time - back)) strayedTo = lastByte_;
         if (File() && File()->HasGrown() && lastByte_ >= 0) time = std::min(time, lastTime_);    // there it ends by now
         Hold hold(reading_.lock);
         reading_.queues.Clear();
     }
+}
+
+// A search for a time ends just before it, unless it has come upon a short part with a clock of its own.
+bool Film::HasStrayed(int64_t from) const {
+    return clock_.MayJump() && parts_.empty() && !startsAt_ && whole_->duration > 0 && lastByte_ >= 0 &&
+           lastTime_ < from - ClockRepair::kLongestPause;
 }
 
 // To the last key frame before the time, or at it.
@@ -365,7 +375,6 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
     if (File()) File()->Follow(0);    // looking for a time reads near the end
     reading_.time.Begin(LongestRead());
     if (AwaitFragments()) ReadIndexAgain();
-    hasJoint_ |= clock_.HasJumped(main_);
     const bool timesAreWrong = reading_.options->bytesSeek.Get() || hasJoint_;
     places_.assign(places_.size(), {});
     lastByte_ = -1;
@@ -392,6 +401,7 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
         return GoToByte(0);
     }
     if (toStart) return JumpToStart();
+    if (byte > 0) return GoToByte(byte);
     if (!parts_.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
@@ -474,7 +484,7 @@ bool Film::JumpToByte(int64_t time) {
 }
 
 // Reads until the main stream can be decoded from what is in its queue.
-std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time) {
+std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, int64_t from) {
     const std::shared_ptr<const MediaInfo> own = OwnStreams(), info = own ? own : info_;
     const MediaStream& main = info->streams[main_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
@@ -493,6 +503,7 @@ std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time) {
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY);
             const bool isLate = !startsAt_ && shown != kNoTime && shown > time;
             if (isLate && (isKey || shown > time + kSecond)) return std::nullopt;
+            if (passed == 0 && HasStrayed(from)) return std::nullopt;
             const bool tellsTime = packet->pos >= 0 && packet->pts != AV_NOPTS_VALUE;
             if (tellsTime && passed > 0 && unsure > 0) --unsure;
             ++passed;

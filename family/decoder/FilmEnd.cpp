@@ -9,7 +9,7 @@ namespace nolvaret {
 namespace {
 
 // Enough for some packets that tell their time.
-constexpr int64_t kBytesAtEnd = 2 << 20;
+constexpr int64_t kBytesWithTimes = 2 << 20;
 // Of Matroska: a cluster lasts for some seconds.
 constexpr int64_t kLongestCluster = 64 << 20;
 // A raw film has no times, so its pictures are counted: in a long one only the first, as a measure for the others.
@@ -110,7 +110,7 @@ int64_t FindFirstPacket(const AVFormatContext& film) {
 // False: the whole film is needed.
 bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
     if (IsProgramStream(film) || film.iformat->name == std::string_view("flac")) {
-        file.LeaveOut(FindFirstPacket(film) + kBytesAtEnd, file.Size() - kBytesAtEnd);
+        file.LeaveOut(FindFirstPacket(film) + kBytesWithTimes, file.Size() - kBytesWithTimes);
     } else if (IsMatroska(film)) {
         // Reading can begin at each cluster. The last one may have nothing but a torn picture.
         const int64_t last = FindClusterBefore(film.pb, avio_size(film.pb));

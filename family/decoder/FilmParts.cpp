@@ -13,11 +13,10 @@ namespace {
 
 // Of the film's times, and of its tables. A shorter part in its middle is met when it is read.
 constexpr int kSamples = 8, kTableSamples = 32;
-constexpr std::chrono::seconds kMostTime{1};     // on a slow disk it isn't worth more
-constexpr int64_t kNear = 512 << 10;             // bytes: from here on reading is faster than searching
-constexpr int64_t kFarthest = 8 << 20;           // where pictures or sound have ended earlier than the film
-constexpr int64_t kBytesAtEnd = 2 << 20;         // enough for the last packet of each stream
-constexpr int64_t kHalfDay = 43200 * kSecond;    // a clock that was set back may seem to have gone round
+constexpr std::chrono::seconds kMostTime{1};    // on a slow disk it isn't worth more
+constexpr int64_t kNear = 512 << 10;            // bytes: from here on reading is faster than searching
+constexpr int64_t kFarthest = 8 << 20;          // where pictures or sound have ended earlier than the film
+constexpr int64_t kBytesAtEnd = 2 << 20;        // enough for the last packet of each stream
 
 MediaFilePtr OpenAt(const AVFormatContext& film, FileInput& file, int64_t byte) {
     AVFormatContext* opened = avformat_alloc_context();
@@ -133,7 +132,6 @@ public:
 
     struct Point {
         int64_t byte, time;
-        bool IsBefore(const Point& later) const { return later.time >= time && later.time - time < kHalfDay; }
     };
 
     // The first packet of the main stream from there on, unless its time is damaged.
@@ -152,19 +150,14 @@ public:
     // Only then do packets tell how long they last, which counts where clocks jump.
     bool LearnFormats() { return GoTo(begin_) && avformat_find_stream_info(&film_, nullptr) >= 0; }
 
-    // Between two points. The first one lies in the part `before`.
-    std::optional<FilmPart> Joint(Point from, Point to, const FilmPart& before) {
-        while (to.byte - from.byte > kNear) {
-            const std::optional<Point> middle = PointFrom((from.byte + to.byte) / 2);
-            if (!middle || middle->byte >= to.byte) break;
-            (from.IsBefore(*middle) ? from : to) = *middle;
-        }
+    // Between two bytes. The first one lies in the part `before`.
+    std::optional<FilmPart> Joint(int64_t from, int64_t to, const FilmPart& before) {
         FilmPart part{.offset = before.offset};
         // How far the streams lie apart shows a little earlier.
-        ReadOn(std::max(before.byte, from.byte - kNear), before.offset, [&](int stream, int64_t told, int64_t time) {
+        ReadOn(std::max(before.byte, from - kNear), before.offset, [&](int stream, int64_t told, int64_t time) {
             if (stream != main_) return true;
             if (std::abs(time - told - part.offset) > kMillisecond) part = {packet_->pos, time, time - told};
-            return packet_->pos < to.byte;
+            return packet_->pos < to;
         });
         return part.byte > 0 && part.offset != before.offset ? std::optional(part) : std::nullopt;
     }
@@ -222,21 +215,43 @@ private:
 };
 
 void FindJoints(PartSearch& search, int64_t end, std::vector<FilmPart>* parts) {
+    using Point = PartSearch::Point;
     const size_t before = parts->size();
-    std::optional<PartSearch::Point> last = search.PointFrom(search.Begin());
     const int64_t size = end - search.Begin();
     const auto limit = std::chrono::steady_clock::now() + kMostTime;
-    for (int i = 1; last && i <= kSamples; ++i) {
-        if (parts->size() == before && std::chrono::steady_clock::now() > limit) return;
+    const auto isLate = [&] { return std::chrono::steady_clock::now() > limit; };
+    std::vector<Point> points;
+    std::vector<double> paces;    // 100 ns a byte
+    for (int i = 0; i <= kSamples && !isLate(); ++i) {
+        const int64_t last = points.empty() ? -1 : points.back().byte;
         const auto next =
-            search.PointFrom(i < kSamples ? search.Begin() + size / kSamples * i : std::max(last->byte, end - kNear));
-        if (!next || next->byte <= last->byte) continue;
-        if (!last->IsBefore(*next)) {
-            if (parts->size() == before && !search.LearnFormats()) return;
-            if (auto part = search.Joint(*last, *next, parts->back())) parts->push_back(std::move(*part));
-        }
-        last = next;
+            search.PointFrom(i < kSamples ? search.Begin() + size / kSamples * i : std::max(last, end - kNear));
+        if (!next && points.empty()) return;
+        if (!next || next->byte <= last) continue;
+        if (last >= 0 && next->time > points.back().time)
+            paces.push_back(double(next->time - points.back().time) / double(next->byte - last));
+        points.push_back(*next);
     }
+    const auto usual = paces.begin() + std::ssize(paces) / 2;
+    std::ranges::nth_element(paces, usual);
+    const double pace = paces.empty() ? 0 : *usual;
+    // The clock has gone back, or much further than so many bytes last.
+    const auto hasJumped = [&](const Point& from, const Point& to) {
+        const double passed = double(to.time - from.time), expected = pace * double(to.byte - from.byte);
+        return passed < 0 || passed > expected * 3 / 2 + ClockRepair::kLongestPause;
+    };
+    if (std::ranges::adjacent_find(points, hasJumped) == points.end() || !search.LearnFormats()) return;
+    for (size_t i = 1; i < points.size(); ++i)
+        for (Point from = points[i - 1], to; hasJumped(from, points[i]); from = to) {
+            if (parts->size() == before && isLate()) return;
+            to = points[i];
+            while (to.byte - from.byte > kNear) {
+                const std::optional<Point> middle = search.PointFrom((from.byte + to.byte) / 2);
+                if (!middle || middle->byte >= to.byte) break;
+                (hasJumped(from, *middle) ? to : from) = *middle;
+            }
+            if (auto part = search.Joint(from.byte, to.byte, parts->back())) parts->push_back(std::move(*part));
+        }
 }
 
 }    // namespace
@@ -295,14 +310,16 @@ std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, co
     }
     if (parts.size() == 1) return {};
 
+    int64_t longest = 0;
     for (size_t i = 0; i < ends.size(); ++i) {
         const int64_t end = ends[i].end;
         if (end == kNoTime) continue;
         MediaStream& stream = info->streams[i];
         const int64_t start = FromStreamTime(film.streams[stream.index]->start_time, stream.timeBase);
         if (start != kNoTime) stream.duration = end - start;
-        info->duration = std::max(info->duration, end - info->start);
+        longest = std::max(longest, end - info->start);
     }
+    if (longest > 0) info->duration = longest;
     return parts;
 }
 

@@ -9,8 +9,8 @@
 namespace nolvaret {
 namespace {
 
-constexpr double kMaxReverseRate = 2.0;          // above it only key frames
-constexpr int64_t kFarthest = kEndOfTime / 2;    // behind every end, with room to count on
+constexpr double kMaxReverseRate = 2.0;               // above it only key frames
+constexpr int64_t kBehindAllEnds = kEndOfTime / 2;    // behind every end, with room to count on
 
 }    // namespace
 
@@ -47,8 +47,8 @@ SeekTarget FilmPlace::Turn() {
 
 SeekTarget FilmPlace::TargetAt(double seconds, double lead) const {
     SeekTarget target{ToRefTime(seconds), ToRefTime(std::max(0.0, lead)), IsReverse(), keysOnly_, false};
-    if (seconds < 0) target.time = IsReverse() ? kFarthest : 0;
-    target.time = std::min(target.time, kFarthest);
+    if (seconds < 0) target.time = IsReverse() ? kBehindAllEnds : 0;
+    target.time = std::min(target.time, kBehindAllEnds);
     return target;
 }
 

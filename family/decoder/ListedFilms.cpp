@@ -7,7 +7,7 @@
 namespace nolvaret {
 namespace {
 
-constexpr int kTriesForHole = 10;    // and then further on with each one
+constexpr int kTriesInPlace = 10;    // and then further on with each one
 constexpr int64_t kHoleStep = 200 * kMillisecond;
 
 // Also when it has been mounted anew. Damaged films have errors of FFmpeg's own.
@@ -57,7 +57,7 @@ bool ListedFilms::ReadAgain(Attempt&) {
         const int64_t from = places_[main_].read;
         const int64_t before = soughtTo_ - kSecond;
         if (!ReadIndexAgain() || !(from == kNoTime ? Jump(before, before <= 0) : Resume())) continue;
-        const int64_t passed = (++error_.tries - kTriesForHole) * kHoleStep;
+        const int64_t passed = (++error_.tries - kTriesInPlace) * kHoleStep;
         if (from != kNoTime && passed > 0) GoBackTo(main_, from + ToMainTime(passed));
         return true;
     }

@@ -3,11 +3,6 @@
 #include <algorithm>
 
 namespace nolvaret {
-namespace {
-
-constexpr uint32_t kThreadEnds = 1000;    // ms
-
-}    // namespace
 
 LocalSource::LocalSource(std::string target, std::shared_ptr<ReaderOptions> options, const WantedFormat& wanted,
                          bool waitsForGrowth)
@@ -44,7 +39,7 @@ ReadStatus LocalSource::Next(const Steering& steering, ReadyFrame* next) {
 
 bool LocalSource::Close() {
     demuxer_->Stop();
-    return SUCCEEDED(reading_.Stop(kThreadEnds));
+    return SUCCEEDED(reading_.Stop(kReadingEnds));
 }
 
 void LocalSource::SetDuration(int64_t duration) {

@@ -13,7 +13,7 @@ constexpr int kMaxWithoutKey = 300;    // pictures
 // A live playlist brings its next segment only when that is complete.
 constexpr double kSegmentWaitMs = 30000;
 // A new connection to a live playlist begins some segments back, but not further than this.
-constexpr int64_t kLongestOverlap = 60 * kSecond;
+constexpr int64_t kLongestRepeat = 60 * kSecond;
 
 }    // namespace
 
@@ -201,7 +201,7 @@ bool OpenMedia::CameBefore(const AVPacket& packet) {
     if (packet.dts == AV_NOPTS_VALUE) return place.known != kNoTime && !RepeatsSegments();
     if (place.known != kNoTime && packet.dts <= place.known) {
         const AVRational base = info_->streams[packet.stream_index].timeBase;
-        if (!clock_.MayJump() || packet.dts > place.known - ToStreamTime(kLongestOverlap, base)) return true;
+        if (!clock_.MayJump() || packet.dts > place.known - ToStreamTime(kLongestRepeat, base)) return true;
     }
     place.known = RepeatsSegments() ? packet.dts : kNoTime;
     place.before = std::exchange(place.read, packet.dts);

@@ -15,7 +15,7 @@ constexpr int64_t kMostInDecoder = kSecond;    // pictures that were taken from 
 // stream may lie far behind the others in the file.
 constexpr int64_t kMaxBytes = 64 << 20, kMaxBytesWaiting = 256 << 20;
 
-bool IsKey(const MediaPacket& packet) { return packet.packet->flags & AV_PKT_FLAG_KEY; }
+bool IsKeyPacket(const MediaPacket& packet) { return packet.packet->flags & AV_PKT_FLAG_KEY; }
 
 }    // namespace
 
@@ -29,7 +29,7 @@ int64_t PacketQueues::Stream::Length() const {
 void PacketQueues::Stream::MarkTorn(int64_t from) {
     bool isTorn = false;
     for (MediaPacket& each : packets) {
-        isTorn = each.packet->pos == from || (isTorn && !IsKey(each));
+        isTorn = each.packet->pos == from || (isTorn && !IsKeyPacket(each));
         each.isTorn |= isTorn;
     }
 }
@@ -71,7 +71,7 @@ bool PacketQueues::WantsSound() const {
 
 // The pictures of another program are chosen in the middle of a group.
 void PacketQueues::BeginAtKey(Stream& stream) {
-    while (!stream.packets.empty() && !IsKey(stream.packets.front())) DropFirst(stream);
+    while (!stream.packets.empty() && !IsKeyPacket(stream.packets.front())) DropFirst(stream);
     if (stream.packets.empty()) stream.losses.BeginAnew();
 }
 
@@ -93,8 +93,8 @@ void PacketQueues::DropUnneeded() {
         auto first = packets.end();
         if (IsKept(i)) first = std::ranges::find_if(packets, [=](auto& packet) { return packet.time >= from; });
         if (IsKept(i) && IsVideo(i)) {
-            while (first != packets.begin() && (first == packets.end() || !IsKey(*first))) --first;
-            first = std::find_if(first, packets.end(), IsKey);
+            while (first != packets.begin() && (first == packets.end() || !IsKeyPacket(*first))) --first;
+            first = std::find_if(first, packets.end(), IsKeyPacket);
         }
         for (auto unneeded = first - packets.begin(); unneeded > 0; --unneeded) DropFirst(streams_[i]);
     }

@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kLookEvery = 100ms;    // at the limits, while an answer is awaited
 constexpr auto kCloseWait = 1s;
-constexpr int kMostAtOnce = 1000;    // messages read between two requests: more than a full socket holds
+constexpr int kMostMessages = 1000;    // messages read between two requests: more than a full socket holds
 
 }    // namespace
 
@@ -203,7 +203,7 @@ void RemoteSource::CatchUp() {
     if (isBroken_ || !listening_.try_lock()) return;
     const HRESULT hr = ComCall([&]() NO_THREAD_SAFETY_ANALYSIS {
         Message message;
-        for (int i = 0; server_ && i < kMostAtOnce; ++i) {
+        for (int i = 0; server_ && i < kMostMessages; ++i) {
             const Link::Received received = server_->link.Receive(&message, 0ms);
             if (received == Link::Received::Nothing) return server_->process.HasEnded() ? E_FAIL : S_OK;
             if (received == Link::Received::Ended || !message.Is(MediaMessage::Status) || !NoteStatus(message))

@@ -16,8 +16,8 @@ namespace {
 constexpr std::chrono::milliseconds kLongestDetour{100};
 constexpr int kMostOvertaken = 500;
 constexpr int kLargestDatagram = 65536;    // that FFmpeg gives
-constexpr int kBufferBytes = 32 * 1024;
-constexpr size_t kHeadBytes = 12;
+constexpr int kPayloadBuffer = 32 * 1024;
+constexpr size_t kRtpHeadBytes = 12;
 constexpr int kTransportStream = 33, kGoodbye = 203;    // what the packets carry
 
 bool IsControl(std::span<const uint8_t> packet) { return packet[1] >= 192 && packet[1] <= 223; }
@@ -34,7 +34,7 @@ bool SaysGoodbye(std::span<const uint8_t> packets, std::optional<uint32_t> sende
 // Empty: the packet is damaged.
 std::span<const uint8_t> PayloadOf(std::span<const uint8_t> packet) {
     const bool isExtended = packet[0] & 0x10, isPadded = packet[0] & 0x20;
-    size_t head = kHeadBytes + (packet[0] & 0xF) * 4;
+    size_t head = kRtpHeadBytes + (packet[0] & 0xF) * 4;
     if (isExtended && head + 4 <= packet.size()) head += 4 + AV_RB16(&packet[head + 2]) * 4;
     const size_t end = packet.size() - std::min<size_t>(packet.size(), isPadded ? packet.back() : 0);
     return head < end ? packet.subspan(head, end - head) : std::span<const uint8_t>();
@@ -91,8 +91,8 @@ std::unique_ptr<RtpInput> RtpInput::Open(const std::string& url, const AVIOInter
 }
 
 RtpInput::RtpInput(AVIOContext* connection) : connection_(connection) {
-    auto* buffer = static_cast<uint8_t*>(av_malloc(kBufferBytes));
-    if (buffer) context_ = avio_alloc_context(buffer, kBufferBytes, 0, this, ReadBytes, nullptr, nullptr);
+    auto* buffer = static_cast<uint8_t*>(av_malloc(kPayloadBuffer));
+    if (buffer) context_ = avio_alloc_context(buffer, kPayloadBuffer, 0, this, ReadBytes, nullptr, nullptr);
     if (context_) return;
     av_free(buffer);
     avio_closep(&connection_);
@@ -136,7 +136,7 @@ int RtpInput::Take(std::span<const uint8_t> datagram) {
         hasEnded_ = SaysGoodbye(datagram, order_.Sender());
         return 1;
     }
-    if (datagram.size() < kHeadBytes) return 1;
+    if (datagram.size() < kRtpHeadBytes) return 1;
     if ((datagram[1] & 0x7F) != kTransportStream) return 0;
     const std::span<const uint8_t> payload = PayloadOf(datagram);
     if (!payload.empty())

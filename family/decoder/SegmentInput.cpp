@@ -13,7 +13,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-constexpr std::chrono::milliseconds kLookAgain{20};
+constexpr std::chrono::milliseconds kLookForInterrupt{20};
 constexpr int kMostInVain = 6;         // readings of a playlist: FFmpeg gives it up at the next one
 constexpr int kSegmentsToBegin = 3;    // behind the sender of a live stream, unless the client says otherwise
 
@@ -172,7 +172,8 @@ int SegmentInput::OpenSegment(AVFormatContext* feed, AVIOContext** place, const 
         av_dict_free(&own);
         if (!HasServerFailed(error)) return error;
         if (!end) end = Clock::now() + longestWait_;
-        for (const auto next = Clock::now() + kLongRest; Clock::now() < next; std::this_thread::sleep_for(kLookAgain))
+        for (const auto next = Clock::now() + kLongRest; Clock::now() < next;
+             std::this_thread::sleep_for(kLookForInterrupt))
             if (Clock::now() > *end || IsInterrupted(*feed)) return error;
     }
 }

@@ -13,7 +13,6 @@ namespace nolvaret {
 namespace {
 
 constexpr size_t kMostSoundStreams = 16;
-constexpr uint32_t kThreadEnds = 1000;    // ms; a disk that hangs doesn't hold up a close
 
 std::shared_ptr<ReaderOptions> DefaultOptions() {
     struct WithTree {
@@ -41,7 +40,7 @@ std::shared_ptr<ReaderOptions> OptionsFor(const LoadTerms& terms) {
 
 SplitFile::~SplitFile() {
     if (demuxer_) demuxer_->Stop();
-    reading_.Stop(kThreadEnds);
+    reading_.Stop(kReadingEnds);
 }
 
 HRESULT SplitFile::Open(const std::string& path, const LoadTerms& terms) {

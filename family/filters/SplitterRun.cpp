@@ -9,7 +9,6 @@
 namespace nolvaret {
 namespace {
 
-constexpr uint32_t kThreadEnds = 1000;    // ms
 // Sound is read no further ahead of the pictures, or the demuxer would queue all pictures in between.
 constexpr int64_t kSoundAhead = kSecond;
 // A decoder has given out the sound that lies this far before its newest packet, unless that was broken.
@@ -65,7 +64,7 @@ void SplitterRun::Stop() {
     for (const Output& output : outputs_)
         if (output.decoder) output.decoder->Stop();
     Flush(&OutputPin::DeliverBeginFlush);
-    for (WorkerThread& thread : threads) thread.Stop(kThreadEnds);
+    for (WorkerThread& thread : threads) thread.Stop(kReadingEnds);
     Flush(&OutputPin::DeliverEndFlush);
 }
 

@@ -24,7 +24,7 @@ namespace {
 
 constexpr std::align_val_t kAlignment{64};
 constexpr std::chrono::seconds kTrimEvery{3};
-constexpr uint32_t kLongestIdle = 2;    // trims
+constexpr uint32_t kMostIdleTrims = 2;    // trims
 
 // Blocks come in eight sizes for each power of two, so that pictures and sound of nearly the same size share them.
 struct BlockSize {
@@ -48,7 +48,7 @@ struct Idle {    // in the first bytes of an idle block
 struct Shelf {
     Lock lock;
     Idle* newest GUARDED_BY(lock) = nullptr;
-    uint32_t expectedAt GUARDED_BY(lock) = -kLongestIdle;
+    uint32_t expectedAt GUARDED_BY(lock) = -kMostIdleTrims;
 };
 
 struct Pool {
@@ -119,9 +119,9 @@ bool PoolTrim() {
         Idle* old;
         {
             Hold hold(shelf.lock);
-            int expected = age - shelf.expectedAt < kLongestIdle ? kPoolExpects : 0;
+            int expected = age - shelf.expectedAt < kMostIdleTrims ? kPoolExpects : 0;
             Idle** at = &shelf.newest;
-            while (*at && (expected-- > 0 || age - (*at)->since < kLongestIdle)) at = &(*at)->next;
+            while (*at && (expected-- > 0 || age - (*at)->since < kMostIdleTrims)) at = &(*at)->next;
             old = *at;    // all below it have waited longer
             *at = nullptr;
             more |= shelf.newest != nullptr;
@@ -141,7 +141,7 @@ bool PoolExpect(size_t bytes) {
     Shelf& shelf = pool.shelves[BlockSize(bytes).shelf];
     Hold hold(shelf.lock);
     const uint32_t age = pool.age;
-    return age - std::exchange(shelf.expectedAt, age) >= kLongestIdle;
+    return age - std::exchange(shelf.expectedAt, age) >= kMostIdleTrims;
 }
 
 }    // namespace nolvaret

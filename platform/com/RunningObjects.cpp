@@ -14,14 +14,14 @@ struct Entry {
     ComPtr<IZLink_I> link;
 };
 
-struct Table {
+struct RunningTable {
     Lock lock;
     std::vector<Entry> entries GUARDED_BY(lock);
     uint32_t lastCookie GUARDED_BY(lock) = 0;
 };
 
-Table& Running() {
-    static Table& table = *new Table;    // objects may still end while the process does
+RunningTable& Running() {
+    static RunningTable& table = *new RunningTable;    // objects may still end while the process does
     return table;
 }
 
@@ -32,7 +32,7 @@ std::vector<Entry> Matching(std::string_view prefix) {
         return EqualNoCase(std::string_view(entry.name).substr(0, prefix.size()), prefix);
     };
     std::vector<Entry> found;
-    Table& table = Running();
+    RunningTable& table = Running();
     Hold hold(table.lock);
     std::copy_if(table.entries.begin(), table.entries.end(), std::back_inserter(found), matches);
     return found;
@@ -47,7 +47,7 @@ HRESULT RegisterRunning(std::string_view name, IUnknown* object, uint32_t* cooki
     return ComCall([&] {
         ComPtr<IZLink_I> link = QueryFor<IZLink_I>(object);
         if (!link) return E_NOINTERFACE;
-        Table& table = Running();
+        RunningTable& table = Running();
         Hold hold(table.lock);
         table.entries.push_back({table.lastCookie + 1, std::string(name), std::move(link)});
         *cookie = ++table.lastCookie;
@@ -56,7 +56,7 @@ HRESULT RegisterRunning(std::string_view name, IUnknown* object, uint32_t* cooki
 }
 
 void RevokeRunning(uint32_t cookie) {
-    Table& table = Running();
+    RunningTable& table = Running();
     Hold hold(table.lock);
     std::erase_if(table.entries, [&](const Entry& entry) { return entry.cookie == cookie; });
 }

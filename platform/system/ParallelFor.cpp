@@ -82,11 +82,11 @@ private:
     HRESULT failure_ GUARDED_BY(lock_) = S_OK;
 };
 
-class Pool {
+class LoopThreads {
 public:
     // Never destroyed: its threads wait in it until the process has gone.
-    static Pool& Get() {
-        static Pool& pool = *new Pool;
+    static LoopThreads& Get() {
+        static LoopThreads& pool = *new LoopThreads;
         return pool;
     }
 
@@ -124,7 +124,7 @@ public:
     }
 
 private:
-    Pool() {
+    LoopThreads() {
         auto start = [this] {
             std::thread([this] { Run(); }).detach();
             return S_OK;
@@ -158,7 +158,7 @@ private:
 }    // namespace
 
 HRESULT detail::ParallelFor(int parts, HRESULT (*job)(void*, int), void* context, std::atomic<int64_t>& lastPartTime) {
-    Pool& pool = Pool::Get();
+    LoopThreads& pool = LoopThreads::Get();
     Task task(parts, job, context);
     nanoseconds partTime(lastPartTime.load(std::memory_order_relaxed));
     const auto begin = Clock::now();
@@ -174,6 +174,6 @@ HRESULT detail::ParallelFor(int parts, HRESULT (*job)(void*, int), void* context
     return task.Result();
 }
 
-int ParallelThreads() { return Pool::Get().Threads() + 1; }
+int ParallelThreads() { return LoopThreads::Get().Threads() + 1; }
 
 }    // namespace nolvaret

@@ -672,6 +672,32 @@ TEST(Media, APositionInAJoinedRecordingLiesInItsOwnFilm) {
     }
 }
 
+// The clock of the others goes on behind it. The search at the opening passes over the shortest.
+TEST(Media, APartOfARecordingHasAClockOfItsOwn) {
+    const auto part = [](int first, int end, int clock) {
+        const double from = clock >= 0 ? clock : first > 0 ? first / 25.0 + 0.08 : 0;    // ffmpeg moves the first one
+        const std::string more = "-muxrate 2M -output_ts_offset " + std::to_string(from);
+        if (first == end) return std::string();
+        return ReadWholeFile(MakeClip({.name = "clock.ts", .frames = end - first, .firstNumber = first, .more = more}));
+    };
+    struct {
+        int from, to, clock;
+    } cases[] = {{450, 550, 0}, {450, 550, 5000}, {560, 585, 0}, {0, 200, 5000}, {800, 1000, 5000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(std::to_string(c.from) + " " + std::to_string(c.clock));
+        const std::string film =
+            MakeFile("clock.ts", part(0, c.from, -1) + part(c.from, c.to, c.clock) + part(c.to, 1000, -1));
+        EXPECT_NEAR(Player(film).Duration(), 40, 0.05);
+        for (int number : {c.from - 1, c.from + 5, c.to - 2, c.to + 5, 900}) {
+            if (number < 0 || number >= 1000) continue;
+            Player player(film);
+            player.file->FilePosSet((number + 0.8) / 25, 0);
+            player.Start();
+            EXPECT_EQ(player.receiver->WaitFor(1).number, number);
+        }
+    }
+}
+
 // FFmpeg may keep the last picture that comes under the old ones.
 TEST(Media, ARecordingGoesOnUnderOtherPacketIds) {
     Clip clip{.name = "ids.ts", .frames = 150};
