@@ -9,6 +9,7 @@ namespace nolvaret {
 namespace {
 
 constexpr int64_t kLongestDelay = 3 * kSecond;
+constexpr int64_t kMostReordered = 16;    // pictures
 
 void AddTime(AVPacket& packet, int64_t offset) {
     if (packet.pts != AV_NOPTS_VALUE) packet.pts += offset;
@@ -55,7 +56,7 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
                           const Arrival& arrival) {
     const int64_t time = DecodeTime(packet, base);
     if (time == kNoTime) return;
-    if (!source_.mayJump) return RemoveImpossible(packet, time, base, fileGrows);
+    if (!source_.mayJump) return RemoveImpossible(packet, base, fileGrows);
 
     Line& line = lines_[stream];
     Clock& clock = *line.clock;
@@ -94,18 +95,17 @@ void ClockRepair::Correct(AVPacket& packet, int stream, int mainStream, AVRation
     if (line.ahead != kNoTime) line.ahead -= std::max<int64_t>(0, line.last - before.last) / 50;
     if (arrival.cameAt != kNoTime) line.ahead = std::max(line.ahead, line.last - arrival.cameAt);
     AddTime(packet, ToStreamTime(line.offset + clock.aside, base));
-    // A picture waits some frames until it is shown, not hours.
+    // A picture waits some frames until it is shown, not hours. Those of a slide show are long.
     const int64_t wait = packet.pts == AV_NOPTS_VALUE ? 0 : FromStreamTime(packet.pts, base) - line.last;
-    if (wait < -kSecond || wait > kLongestPause) packet.pts = AV_NOPTS_VALUE;
+    if (wait < -kSecond || wait > std::max(kLongestPause, kMostReordered * line.duration)) packet.pts = AV_NOPTS_VALUE;
 }
 
-void ClockRepair::RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const {
+// When it is decoded says nothing: that may be long before.
+void ClockRepair::RemoveImpossible(AVPacket& packet, AVRational base, bool fileGrows) const {
     if (source_.duration <= 0) return;
+    const int64_t shown = FromStreamTime(packet.pts != AV_NOPTS_VALUE ? packet.pts : packet.dts, base);
     const int64_t first = source_.start - kLongestPause, last = source_.start + source_.duration + kLongestPause;
-    const auto isImpossible = [&](int64_t told) {
-        return told != kNoTime && (told < first || (told > last && !fileGrows));
-    };
-    if (isImpossible(time) || isImpossible(FromStreamTime(packet.pts, base))) packet.pts = packet.dts = AV_NOPTS_VALUE;
+    if (shown < first || (shown > last && !fileGrows)) packet.pts = packet.dts = AV_NOPTS_VALUE;
 }
 
 // A program's first packet gets the time that the others have reached, so that one can take over from another.

@@ -85,7 +85,7 @@ private:
         int64_t firstByte = -1;        // where in the file it begins
     };
 
-    void RemoveImpossible(AVPacket& packet, int64_t time, AVRational base, bool fileGrows) const;
+    void RemoveImpossible(AVPacket& packet, AVRational base, bool fileGrows) const;
     void BeginBeside(const Line& first, int64_t time);
     void CloseJump(Line& line, int64_t time, int64_t byte, int64_t longestPause);
     void SetOffset(Line& line, int64_t offset, int64_t byte);

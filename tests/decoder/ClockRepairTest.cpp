@@ -237,6 +237,20 @@ TEST(ClockRepair, NoTimeLiesFarOutsideTheFile) {
     Expect(clock, {{0, 71000, 71000}});
 }
 
+// Until it is shown, in a transport stream.
+TEST(ClockRepair, APictureWaitsForSomeOthersOfItsLength) {
+    for (const int length : {40, 8000}) {
+        ClockRepair clock;
+        clock.Open({.streams = {0}, .mayJump = true});
+        AVPacket packet{};
+        packet.pts = 17400;
+        packet.dts = 1400;
+        packet.duration = length;
+        clock.Correct(packet, 0, 0, kMilliseconds, false);
+        EXPECT_EQ(packet.pts, length == 40 ? kGone : 17400);
+    }
+}
+
 TEST(ClockRepair, AClockMayBeSetAnew) {
     ClockRepair clock;
     clock.Open({.streams = {0, 0}});

@@ -1446,19 +1446,22 @@ TEST(Media, LongPicturesComeInFramesOfOrdinaryLength) {
     for (const Taken& frame : Player(film, "", 8.0).PlayToEnd()) EXPECT_LE(frame.end - frame.start, 10 * kSecond);
 }
 
-// An AVI tells only when they are decoded, and nothing of those that come out behind the last packet.
-TEST(Media, ASlideShowShowsItsLastPicturesForAsLongAsTheOthers) {
-    const std::string film = MakeClip({.name = "slides.avi",
-                                       .frames = 8,
-                                       .rate = 1,
-                                       .rateDivisor = 12,
-                                       .video = "-c:v libx264 -preset ultrafast -bf 2",
-                                       .soundSeconds = 0});
-    Player player(film);
-    EXPECT_NEAR(player.Duration(), 96, 0.001);
-    const std::vector<Taken> frames = player.PlayToEnd();
-    ASSERT_EQ(frames.size(), 8 * 300);
-    for (int i = 0; i < 8 * 300; ++i) EXPECT_EQ(frames[i].number, i / 300);
+// An AVI tells only when they are decoded, and nothing of those that come out behind the last packet. In an MP4
+// the first ones are decoded long before the film begins.
+TEST(Media, ASlideShowShowsEachPictureForAsLongAsTheOthers) {
+    for (const char* name : {"slides.avi", "slides.mp4"}) {
+        SCOPED_TRACE(name);
+        Player player(MakeClip({.name = name,
+                                .frames = 8,
+                                .rate = 1,
+                                .rateDivisor = 12,
+                                .video = "-c:v libx264 -preset ultrafast -bf 2",
+                                .soundSeconds = 0}));
+        EXPECT_NEAR(player.Duration(), 96, 0.001);
+        const std::vector<Taken> frames = player.PlayToEnd();
+        ASSERT_EQ(frames.size(), 8 * 300);
+        for (int i = 0; i < 8 * 300; ++i) EXPECT_EQ(frames[i].number, i / 300);
+    }
 }
 
 // FFmpeg finds none in such a film.
