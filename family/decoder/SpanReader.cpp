@@ -85,6 +85,7 @@ HRESULT SpanReader::OpenSound(OpenTracks open) {
 
 // Null: they can't be decoded.
 SpanReader::Pictures* SpanReader::OpenPictures(int streamIndex) {
+    if (undecodable_.contains(streamIndex)) return nullptr;
     const auto [pictures, isNew] = pictures_.try_emplace(streamIndex, demuxer_, streamIndex);
     if (!isNew || SUCCEEDED(pictures->second.reader.Open(*options_))) return &pictures->second;
     pictures_.erase(pictures);
@@ -125,6 +126,12 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
     if (HasPictures()) {
         DecodedPicture decoded;
         status = Shown().Next(&decoded, heard);
+        if (status == ReadStatus::End && !demuxer_.IsNetwork() && !demuxer_.WasBroken()) {
+            undecodable_.insert(choice_.Shown());
+            if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
+            demuxer_.Seek(info_->start, 0);
+            return FindOrigin(time);    // of its sound
+        }
         if (status == ReadStatus::Ok) {
             const int64_t first = decoded.time == kNoTime ? 0 : decoded.time;
             firstPicture_ = SoundBefore(first);

@@ -1,6 +1,7 @@
 // Which picture is shown from when to when, also where a file has no pictures, a single one, or none any more.
 #pragma once
 #include <map>
+#include <set>
 
 #include "family/decoder/PictureChoice.h"
 #include "family/decoder/PictureTimeline.h"
@@ -91,6 +92,7 @@ private:
     const std::shared_ptr<ReaderOptions> options_;
     PictureChoice choice_;
     std::map<int, Pictures> pictures_;         // by their streams
+    std::set<int> undecodable_;                // streams of a film that have brought none
     std::shared_ptr<const MediaInfo> info_;    // from the opening of those that are shown, or were last
     int wantedBits_ = 0;
     bool ownSound_ = true, isMute_ = false;

@@ -1464,6 +1464,16 @@ TEST(Media, ASlideShowShowsEachPictureForAsLongAsTheOthers) {
     }
 }
 
+TEST(Media, AFilmWhosePicturesCannotBeDecodedPlaysItsSound) {
+    Player player(MakeClip({.name = "noise.mp4", .more = "-bsf:v noise=amount=1"}));
+    ASSERT_EQ(player.opened, S_OK);
+    player.props->PropsSet(u"audio_track", u"0");    // opens its streams anew
+    player.file->FilePosSet(1.5, 0);
+    player.receiver->keepsSound = true;
+    EXPECT_NEAR(player.PlayToEnd().size(), 63, 1);
+    for (int second : {2, 3}) EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, second - 1.48)) << second;
+}
+
 // FFmpeg finds none in such a film.
 TEST(Media, AFilmWithoutKeyFramesPlaysFromItsFirstPicture) {
     for (const int count : {50, 320}) {
