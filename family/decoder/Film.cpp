@@ -320,9 +320,7 @@ bool Film::ReadIndexAgain(int64_t from) {
     const int error = avformat_open_input(&again, Media().url, Media().iformat, &options);    // frees it on failure
     av_dict_free(&options);
     if (error < 0) return false;
-    // The first film of a list may be another one by now. It gives them their units.
-    for (unsigned i = 0; i < std::min(again->nb_streams, Media().nb_streams); ++i)
-        again->streams[i]->time_base = Media().streams[i]->time_base;
+    KeepUnits(Media(), again);    // the first film of a list may be another one by now, and gives them
     connection_.media.reset(again);
     return true;
 }

@@ -125,6 +125,11 @@ bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
 
 bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
 
+void KeepUnits(const AVFormatContext& film, AVFormatContext* again) {
+    for (unsigned i = 0; i < std::min(again->nb_streams, film.nb_streams); ++i)
+        again->streams[i]->time_base = film.streams[i]->time_base;
+}
+
 void StreamEnd::Add(const AVPacket& packet, const MediaStream& stream, bool isCounted) {
     const bool isTold = packet.pts != AV_NOPTS_VALUE, isDecoded = packet.dts != AV_NOPTS_VALUE;
     if (wait == kNoTime) wait = isCounted && isTold && isDecoded ? packet.pts - packet.dts : 0;
@@ -153,6 +158,7 @@ void FindLength(const AVFormatContext& film, FileInput& file, MediaInfo* info) {
     opened->pb = file.Context();
     if (avformat_open_input(&opened, nullptr, film.iformat, nullptr) < 0) return;    // which frees it
     const MediaFilePtr input(opened);
+    KeepUnits(film, opened);
     if (isCounted) avformat_find_stream_info(input.get(), nullptr);    // only then all packets tell how long they last
     const PacketPtr packet(av_packet_alloc());
     std::vector<StreamEnd> lines(info->streams.size());

@@ -7,6 +7,9 @@ namespace nolvaret {
 
 bool IsProgramStream(const AVFormatContext& film);
 
+// A film that is open was opened once more: its times are to be told in the same units.
+void KeepUnits(const AVFormatContext& film, AVFormatContext* again);
+
 // When the last packet of a stream has been shown or heard.
 struct StreamEnd {
     int64_t wait = kNoTime;    // of its first packet, from when that is decoded until it is shown

@@ -145,6 +145,12 @@ void MendByteRate(const AVFormatContext& file, AVCodecParameters& codec) {
     if (samples > 0) codec.bit_rate = 8 * av_rescale(codec.block_align, codec.sample_rate, samples);
 }
 
+// Without its header, FFmpeg counts the samples of a FLAC and takes them for units of its own.
+void MendUnit(const AVFormatContext& file, AVStream& sound) {
+    const int rate = sound.codecpar->sample_rate;
+    if (std::strcmp(file.iformat->name, "flac") == 0 && rate > 0) sound.time_base = {1, rate};
+}
+
 // Some headers tell when the film ends, and not how long it is. The streams know that, or are read (FilmEnd.h).
 int64_t LengthOf(const AVFormatContext& file, int64_t start) {
     const int64_t told = FromStreamTime(file.duration, av_get_time_base_q());
@@ -255,6 +261,7 @@ MediaInfo ReadMediaInfo(AVFormatContext& file, bool isFilm) {
     for (unsigned i = 0; i < file.nb_streams; ++i) {
         if (ClaimsTooMuch(file, *file.streams[i])) MendRate(file, *file.streams[i]);
         MendByteRate(file, *file.streams[i]->codecpar);
+        MendUnit(file, *file.streams[i]);
         info.streams.push_back(ReadStream(file, *file.streams[i]));
         if (info.timecode.empty()) info.timecode = TagOf(file.streams[i]->metadata, "timecode");
         if (file.streams[i]->codecpar->codec_tag == MKTAG('t', 'm', 'c', 'd'))

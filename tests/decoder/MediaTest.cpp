@@ -1499,6 +1499,10 @@ TEST(Media, SoundWhoseHeaderTellsNoLengthHasItsOwn) {
     };
     EXPECT_NEAR(Player(make("length.aac", "-c:a aac")).Duration(), 6.037, 0.001);
     EXPECT_NEAR(Player(make("length.latm", "-c:a aac")).Duration(), 6.037, 0.001);
+    const std::string whole = ReadWholeFile(make("whole.flac", "-c:a flac"));
+    Player headless(MakeFile("headless.flac", whole.substr(whole.find("\xFF\xF8", 42))));
+    EXPECT_NEAR(headless.Duration(), 6, 0.001);
+    EXPECT_EQ(headless.PlayToEnd().back().end, 6 * kSecond);
 
     // As through a pipe. Its second half takes next to no room.
     const char* noise =
