@@ -552,6 +552,26 @@ TEST(Transition, AToneFadesWithoutAClick) {
     }
 }
 
+// Behind its first milliseconds, in which it fades in: a faster film's sound changes its sample rate.
+TEST(Transition, AToneComesBackWholeFromAMutedPauseAtTwiceTheSpeed) {
+    MixingList list;
+    list.SetOutput({.sampleRate = 48000});
+    list.Set("object::pause.mute_audio", "true");
+    list.Add(Sounding(k48, Tone(1000)));
+    list.onShown = [&](size_t number) {
+        if (number == 5) list.file->FilePlayPause(0.2);
+    };
+    list.file->FileRateSet(2);
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(0);
+    const auto isSilent = [](const Shown& frame) { return std::ranges::count(frame.sound, 0) == 1920; };
+    const auto paused = std::ranges::find_if(frames, isSilent), back = std::find_if_not(paused, frames.end(), isSilent);
+    ASSERT_TRUE(back != frames.end());
+    ASSERT_EQ(back->sound.size(), 1920u);
+    for (auto part = back->sound.begin() + 480; part < back->sound.end(); part += 96)
+        EXPECT_GT(*std::max_element(part, part + 96), 12000) << part - back->sound.begin();
+}
+
 // However the film is left, between two frames of the list. Its level and its phase stay, too.
 TEST(Transition, AToneGoesStraightOnIntoTheFade) {
     enum Way { kOutPoint, kNestedList, kBreak, kJump, kStop };
