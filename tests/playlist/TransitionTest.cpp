@@ -924,6 +924,29 @@ TEST(Transition, AJumpShowsItsPictureAtOnceWhileTheListStandsStill) {
     EXPECT_EQ(list.Lumas(-1).back(), 100);
 }
 
+// And not from where the film goes on behind it.
+TEST(Transition, AJumpIntoTheFilmsOwnBreakFadesFromThePictureOnAir) {
+    for (const std::string kind : {"", "playlist"}) {
+        SCOPED_TRACE(kind);
+        MixingList list;
+        list.Set("setpos_transition", "true");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(Patterned(25, "if(lt(N,25),50,200)", ""), kind);    // dark, then bright
+        if (!kind.empty()) film.As<IZProps>()->PropsSet(u"loop", u"false");
+        list.Describe(film, "transition_out", {{"time", "0.4"}});
+        film.As<IZBreaks>()->BreaksAdd(1.6, nullptr, BStr(Grey(100, 0, 25)), u"read_file.max_wait=3600000", nullptr);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        ASSERT_EQ(list.playlist->PlaylistPosSet(-1, 1.8, 0), S_OK);
+        list.record.WaitForEvent("EOL");
+        const std::vector<Shown> frames = list.From(1);
+        ASSERT_GT(frames.size(), 20u);
+        EXPECT_NEAR(frames[0].edge, 50, 8);
+        EXPECT_NEAR(frames[12].edge, 100, 8);
+        EXPECT_NEAR(frames.back().edge, 200, 8);
+    }
+}
+
 TEST(Transition, ASwitchNamesTheNewsThatFadeOut) {
     struct Names final : ClientObject<IZCallback> {
         explicit Names(MixingList& list) : list(list) {}
