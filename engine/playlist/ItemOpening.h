@@ -159,7 +159,7 @@ public:
         return state_.reportedFor == turn;
     }
     // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
-    void Ask(bool isTurn = false) {
+    void Ask(bool isTurn) {
         Hold hold(lock_);
         state_.failedFor = state_.HasJustFailed() && !state_.HasMissed(Clock::now()) ? state_.turn : 0;
         if (!isTurn) state_.reportedFor = 0;

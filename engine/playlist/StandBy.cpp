@@ -456,7 +456,7 @@ void StandBy::WaitForMove(const std::function<bool()>& isOver) {
 }
 
 bool StandBy::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
-    item->Record()->opening.Ask();
+    item->Record()->opening.Ask(true);
     // A nested list has ended with what is missing, and begins with it again.
     const From from = list_.outlook.ReadinessOf(item) == Readiness::Missing ? From::Start : From::WhereItIs;
     return Wait(*this, Wanted::ByClient, isOver).For(item, from);

@@ -167,6 +167,16 @@ TEST(PlaylistDocument, GivesOnlyItsItemsToAListThatKeepsItsOwn) {
     }
 }
 
+// As one that a client has added: its target only tells what the command is about.
+TEST(PlaylistDocument, HasTheListRunItsTasks) {
+    TestList list;
+    const char* const task = "<command start_time='22:00:00' command_target='film'>pause</command>";
+    ASSERT_EQ(Load(list, "<playlist><schedule>" + std::string(task) + "</schedule></playlist>"), S_OK);
+    ComPtr<IZItem> loaded;
+    ASSERT_EQ(list.playlist.As<IZScheduler>()->SchedulerGetByIndex(0, nullptr, nullptr, loaded.Put()), S_OK);
+    EXPECT_NE(loaded->ItemCommandExecute(nullptr), Z_E_NO_ENTRY);
+}
+
 TEST(PlaylistDocument, GivesItsBackgroundToAListThatWasGivenNone) {
     TestList list;
     for (const std::string colour : {"red", "green"}) {

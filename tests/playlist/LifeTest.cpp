@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <pthread.h>
 
+#include <array>
 #include <memory>
 #include <random>
 #include <thread>
@@ -54,6 +55,27 @@ TEST(PlaylistLife, ShowsItsBackgroundOnceThereAreThreadsForIt) {
     lacksThreads = false;
     ASSERT_EQ(started, S_OK);
     list.record.WaitForFrames(1);
+}
+
+TEST(PlaylistLife, TwoCommandsThatBecomeEachOthersTargetAtOnceHoldEachOtherInNoRing) {
+    TestList list;
+    for (int round = 0; round < 1000; ++round) {
+        std::array<ComPtr<IZItem>, 2> commands;
+        for (auto& command : commands)
+            list.playlist->PlaylistCommandAdd(u"stop", nullptr, nullptr, nullptr, command.Put());
+        const std::array watched{Watched(commands[0].Get()), Watched(commands[1].Get())};
+        std::atomic<int> ready{0};
+        const auto aim = [&](int from) {
+            for (++ready; ready < 2;) std::this_thread::yield();
+            commands[from]->ItemCommandSet(u"stop", nullptr, commands[1 - from].Get());
+        };
+        std::thread other(aim, 0);
+        aim(1);
+        other.join();
+        list.playlist->PlaylistRemoveByIndex(0, 1);
+        commands = {};
+        for (const Watched& each : watched) each.WaitForEnd();
+    }
 }
 
 TEST(PlaylistLife, EndsWithItsLastReference) {
