@@ -488,6 +488,15 @@ TEST(PlaylistDocument, NeedNotTellLengths) {
     }
 }
 
+TEST(PlaylistDocument, OfAListMakesNoListOfAFilm) {
+    TestList list;
+    const auto block = list.Add("<m_config><file path='red'/></m_config>", "playlist"), film = list.Add("green");
+    BStr saved;
+    ASSERT_EQ(block.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    EXPECT_EQ(film.As<IZPersist>()->PersistLoad(nullptr, saved, nullptr), E_INVALIDARG);
+    EXPECT_EQ(block.As<IZPersist>()->PersistLoad(nullptr, saved, nullptr), S_OK);
+}
+
 // Its films tell no lengths, and aren't open yet.
 TEST(PlaylistDocument, BeginsAtItsInPoint) {
     const std::string film = MakeClip({.frames = 50}), other = MakeClip({.frames = 50, .firstNumber = 100});
