@@ -10,6 +10,7 @@
 
 #include "tests/framework/Gate.h"
 #include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 
@@ -76,6 +77,23 @@ TEST(PlaylistLife, TwoCommandsThatBecomeEachOthersTargetAtOnceHoldEachOtherInNoR
         commands = {};
         for (const Watched& each : watched) each.WaitForEnd();
     }
+}
+
+TEST(PlaylistLife, ShowsItsLastPictureUntilThereAreThreadsForWhatFollows) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::init_next", "0");    // it opens at its turn
+    for (const int first : {300, 400}) {
+        const ComPtr<IZItem> film = list.Add(MakeClip({.frames = 25, .firstNumber = first}));
+        film.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // threads are short in this one
+        film.As<IZObject>()->ObjectClose();
+    }
+    list.listener->onFrame = [shown = 0](const Record::Entry&) mutable {
+        if (++shown == 20) lacksThreads = true;
+        if (shown == 50) lacksThreads = false;
+    };
+    EXPECT_EQ(list.Play(), "300-324 400-424");
+    lacksThreads = false;
 }
 
 TEST(PlaylistLife, EndsWithItsLastReference) {
