@@ -31,14 +31,14 @@ def guid(text):
 
 
 def utf16(text):
-    return (text + "\0").encode("utf-16-le")
+    return (text + "\0").encode("utf-16-le", "surrogatepass")
 
 
 def from_utf16(units):
     length = 0
     while units and units[length]:
         length += 1
-    return string_at(units, 2 * length).decode("utf-16-le") if length else ""
+    return string_at(units, 2 * length).decode("utf-16-le", "surrogatepass") if length else ""
 
 
 def check(result, what):

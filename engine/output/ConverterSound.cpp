@@ -52,8 +52,8 @@ void ConverterSound::EndBeforeMix() {
 
 void ConverterSound::BeginNext() {
     Hold hold(lock_);
-    wasLive_ = isDry_ = false;
-    feed_.samples.clear();
+    wasLive_ = hasFaded_ = false;
+    heard_.samples.clear();
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -81,7 +81,7 @@ void ConverterSound::LeaveOut(const Z_TIME& time) {
 void ConverterSound::PutBack() {
     Hold hold(lock_);
     feeder_.PutBack();
-    isDry_ = wasDry_;
+    hasFaded_ = hadFaded_;
 }
 
 int64_t ConverterSound::MadeUp() {
@@ -97,29 +97,34 @@ bool ConverterSound::StandsInSilence() {
 void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format,
                                  IZFFrame_I* frame) {
     Hold hold(lock_);
-    const bool stands = standsIn || ((flags & eZFF_AddedFrame) && standsInSilence_);
-    wasDry_ = std::exchange(isDry_, stands && !feed_.samples.empty());
     int32_t bytes = 0;
     uint8_t* block = nullptr;
     frame->FrameAudioGetBytes(&bytes, &block);
-    if (!AudioPropsIsValid(&format) || !block || bytes < kLeastBytes) return;
+    const auto isHeard = [](uint8_t byte) { return byte != 0; };
+    const std::span content(block, block ? bytes : 0);
+    const bool isMuted = IsPauseRepeat(flags) && !standsIn && std::ranges::none_of(content, isHeard),
+               stands = isMuted || standsIn || ((flags & eZFF_AddedFrame) && standsInSilence_);
+    hadFaded_ = hasFaded_;
+    hasFaded_ = stands && !heard_.samples.empty() && (hadFaded_ || isMuted || isFeed_);
+    if (!AudioPropsIsValid(&format) || content.size() < kLeastBytes) return;
+    const bool isOther = isFeed_ && !isFeed;    // a nested list goes on with a film, which keeps its sound
     if (!stands) {
-        feed_.samples.assign(block, isFeed ? block + bytes : block);
-        feed_.format = format;
+        const bool hasEnded = (flags & eZFF_Last) && !isFeed;    // a film, with its own last sample
+        heard_.samples.assign(content.begin(), hasEnded ? content.begin() : content.end());
+        heard_.format = format;
+        isFeed_ = isFeed;
     }
-    if (isDry_ == wasDry_ || (!stands && !isFeed)) return;
+    if (hasFaded_ == hadFaded_ || (hadFaded_ && isOther)) return;
 
     // The rest of what is heard, or of the silence, may come with this frame.
-    const auto isHeard = [](uint8_t byte) { return byte != 0; };
-    const std::span content(block, bytes);
     const auto samplesTo = [&](auto place) {
         return static_cast<int32_t>(AudioPropsBytesToSamples(&format, place - content.begin()));
     };
     ZAudioBuffer2 sound;
     sound.PutInterleaved(&format, block, bytes, true, false);
-    if (isDry_) {
+    if (hasFaded_) {
         ZAudioBuffer2 before;
-        before.PutInterleaved(&feed_.format, feed_.samples.data(), static_cast<int64_t>(feed_.samples.size()), true,
+        before.PutInterleaved(&heard_.format, heard_.samples.data(), static_cast<int64_t>(heard_.samples.size()), true,
                               false);
         SoundEnd end;
         end.Note(before, before.GetLengthSamples());
@@ -195,7 +200,7 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
         join_ = {.goesOn = seam.splices || IsPauseRepeat(flags), .isSpliced = seam.splices};
-        wasSilent_ = false;
+        wasSilent_ = standsInSilence_;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples();
@@ -239,8 +244,8 @@ void ConverterSound::Align(int64_t start) {
     const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));
     if (late > last_.lead)
         CutSound(buffer_, 0, std::min(late - last_.lead, held));
-    else if (late < 0 && wasSilent)
-        DelaySound(buffer_, -late);
+    else if (wasSilent)
+        DelaySound(buffer_, buffer_.Delay() - late);
     else if (late < 0)
         StretchSound(buffer_, 0, -late);
 }

@@ -55,8 +55,8 @@ public:
 
     // ---- Each frame before it goes out ----
 
-    // A feed that has run dry leaves its last picture standing in silence: what is heard fades out there, and in again
-    // when it is back. standsIn: see kStandsInTag.
+    // A muted pause and a feed that has run dry leave their last picture standing in silence: what is heard fades out
+    // there, and in again behind it. standsIn: see kStandsInTag.
     void JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format, IZFFrame_I* frame);
 
     // An output frame of that time is left out: so is what has come of its sound.
@@ -116,9 +116,11 @@ private:
         std::vector<uint8_t> samples{};
         Z_AUD_PROPS format{};
     };
-    Sound ending_ GUARDED_BY(lock_);    // the last frame's, if its end was made up
-    Sound feed_ GUARDED_BY(lock_);      // that of the last frame that has come, if a feed has sent it
-    bool isDry_ GUARDED_BY(lock_) = false, wasDry_ GUARDED_BY(lock_) = false;    // since then, and before this frame
+    Sound ending_ GUARDED_BY(lock_);             // the last frame's, if its end was made up
+    Sound heard_ GUARDED_BY(lock_);              // with the last frame of the same source that had its own
+    bool isFeed_ GUARDED_BY(lock_) = false;      // has sent that
+    bool hasFaded_ GUARDED_BY(lock_) = false;    // since then
+    bool hadFaded_ GUARDED_BY(lock_) = false;    // the same before this frame
 };
 
 }    // namespace nolvaret

@@ -545,13 +545,18 @@ HRESULT CCoZItem::FileFrameGetByTC(const Z_TIMECODE* position, IZFrame** frame) 
 HRESULT CCoZItem::ItemCommandSet(const char16_t* command, const char16_t* param, IUnknown* target) {
     if (!IsCommand()) return PLAYLIST_E_NOT_COMMAND;
     return ComCall([&] {
-        command_.Set(ToUtf8(command), ToUtf8(param), target, LeadsHere(target));
+        command_.Set(ToUtf8(command), ToUtf8(param), target);
+        // Now: another thread may have closed the ring meanwhile.
+        if (LeadsHere(target)) command_.LinkTarget(target);
         RangeChanged();
         return S_OK;
     });
 }
 
-void CCoZItem::SetCommandTarget(IUnknown* target) { command_.SetTarget(target, LeadsHere(target)); }
+void CCoZItem::SetCommandTarget(IUnknown* target) {
+    command_.SetTarget(target);
+    if (LeadsHere(target)) command_.LinkTarget(target);
+}
 
 // It holds this item, or is a command whose targets lead back here. A link holds nothing: there the way ends.
 bool CCoZItem::LeadsHere(IUnknown* target) const {

@@ -121,9 +121,8 @@ HRESULT IZSchedulerImpl::SchedulerCommandAdd(const Z_DATETIME* time, const char1
     return ComCall([&] {
         ComPtr<CCoZItem> made = MakeObject<CCoZItem>(nullptr, List().owner.Identity());
         if (HRESULT hr = made->ItemCommandSet(command, param, target); FAILED(hr)) return hr;
-        made->SetTargetDefault(true);
         if (!made->StartTime().Set(eZST_Specified, time)) return E_INVALIDARG;
-        List().scheduler.SchedulerAddEntry(made.Get(), ScheduledStarts::OfTask(made));
+        List().scheduledStarts.AddTask(made);
         if (task) *task = made.Detach();
         return S_OK;
     });

@@ -22,11 +22,6 @@ bool IsParameter(std::string_view name) {
                                 [name](std::string_view other) { return EqualNoCase(other, name); });
 }
 
-// A reference to a target above the command would be a cycle.
-ComPtr<IUnknown> ToKeep(IUnknown* target, bool isAbove) {
-    return isAbove ? ComPtr<IUnknown>(QueryFor<IZLink_I>(target)) : ComPtr<IUnknown>(target);
-}
-
 }    // namespace
 
 ItemCommand::Values ItemCommand::Get() const {
@@ -53,9 +48,9 @@ std::optional<std::string> ItemCommand::ParamText() const {
     return text_;
 }
 
-void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* target, bool isAbove) {
+void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* target) {
     const bool isList = XMLParse::IsAttributeList(param);
-    ComPtr<IUnknown> next = ToKeep(target, isAbove);    // the old one goes with the lock free
+    ComPtr<IUnknown> next(target);    // the old one goes with the lock free
     {
         Hold hold(lock_);
         name_ = TrimText(name);
@@ -68,10 +63,16 @@ void ItemCommand::Set(std::string_view name, std::string_view param, IUnknown* t
     if (isList) XMLParse::ParseAttributes(props, param);
 }
 
-void ItemCommand::SetTarget(IUnknown* target, bool isAbove) {
-    ComPtr<IUnknown> next = ToKeep(target, isAbove);
+void ItemCommand::SetTarget(IUnknown* target) {
+    ComPtr<IUnknown> next(target);
     Hold hold(lock_);
     std::swap(target_, next);
+}
+
+void ItemCommand::LinkTarget(IUnknown* target) {
+    ComPtr<IUnknown> link = QueryFor<IZLink_I>(target);
+    Hold hold(lock_);
+    if (target_.Get() == target) std::swap(target_, link);
 }
 
 ComPtr<IUnknown> ItemCommand::KeptTarget() const {

@@ -33,10 +33,10 @@ public:
     std::optional<std::string> ParamText() const;
 
     // A list of attributes as `param` replaces the item's properties; any other text removes them.
-    // isAbove: the target holds the command, or leads to it.
-    void Set(std::string_view name, std::string_view param, IUnknown* target, bool isAbove);
-    void SetTarget(IUnknown* target, bool isAbove);
-    ComPtr<IUnknown> KeptTarget() const;    // a link to one that is above
+    void Set(std::string_view name, std::string_view param, IUnknown* target);
+    void SetTarget(IUnknown* target);
+    void LinkTarget(IUnknown* target);      // it holds the command, or leads to it: a reference would be a cycle
+    ComPtr<IUnknown> KeptTarget() const;    // or the link to it
     // That text, if it is the value of this parameter.
     std::optional<std::string> PlainValueOf(std::string_view parameter) const;
     // After a change of the properties: with a parameter among them they replace the text, whose value joins them.

@@ -44,10 +44,11 @@ public:
             const Clock::time_point now = isUnderWay ? began : Clock::now();
             return HasTimedOut() && now - ended < std::chrono::seconds(15);
         }
-        // The last try was refused at once, and had begun before this time. The film may have come by then, or its disk
-        // be back.
+        // The last try was refused at once, and had begun before this time. The film may have come by then, its disk be
+        // back, or the machine have memory and threads again.
         bool HasMissed(Clock::time_point time) const {
-            const bool isAtOnce = result == Z_E_NO_ENTRY || ended - began < std::chrono::milliseconds(200);
+            const bool isAtOnce =
+                result == Z_E_NO_ENTRY || result == E_OUTOFMEMORY || ended - began < std::chrono::milliseconds(200);
             return WasTried() && !isUnderWay && EndedInVain() && !KillsServers() && isAtOnce && began < time;
         }
         // Its disk didn't answer, and may be back since this time.
@@ -159,7 +160,7 @@ public:
         return state_.reportedFor == turn;
     }
     // It is wanted now. Out of its turn, a client hears once more that it can't be opened.
-    void Ask(bool isTurn = false) {
+    void Ask(bool isTurn) {
         Hold hold(lock_);
         state_.failedFor = state_.HasJustFailed() && !state_.HasMissed(Clock::now()) ? state_.turn : 0;
         if (!isTurn) state_.reportedFor = 0;

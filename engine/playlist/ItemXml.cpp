@@ -410,6 +410,8 @@ HRESULT CCoZItem::PersistSave_I(const XMLNodePtr& document, const std::string&, 
 }
 
 HRESULT CCoZItem::PersistLoad_I(const XMLNodePtr& document, const std::string&, const XMLNodePtr& params) {
+    const bool isList = std::ranges::any_of(document->GetChildren(), IsItemElement);
+    if (isList && !IsPlaylistItem()) return E_INVALIDARG;    // the item can't become one
     ItemLoading loading(document);
     const HRESULT hr = LoadFromXml(document, params, loading);
     if (FAILED(hr)) return hr;

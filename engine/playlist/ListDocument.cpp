@@ -286,7 +286,7 @@ HRESULT ListDocument::SchedulerLoadTask(const XMLNodePtr& schedule, const XMLNod
     if (!onlyAdds) list_.scheduler.RemoveTasks(0, INT32_MAX);
     for (const Item& task : tasks)
         CallToTheEnd([&] {
-            list_.scheduler.SchedulerAddEntry(task.Get(), ScheduledStarts::OfTask(task));
+            list_.scheduledStarts.AddTask(task);
             return S_OK;
         });
     return loading.hasUnknownTime ? S_FALSE : S_OK;

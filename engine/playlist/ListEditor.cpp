@@ -132,7 +132,7 @@ HRESULT ListEditor::PlaylistAdd_I(const Item& item, int32_t* index, History::Mom
 }
 
 HRESULT ListEditor::SettleItem(const Item& item, const Inserted& inserted) {
-    if (!list_.items.Current() && !item->IsCommand()) PrepareFirst(item);
+    if (!list_.play.EndedBehind() && !item->IsCommand()) PrepareFirst(item);
     list_.play.ReviewBeginning();
     if (inserted.isNextAndClosed || list_.closer.KeepsItemsOpen()) list_.starter.InitNext(item);
     for (const Item& unneeded : {item, inserted.unneeded}) list_.closer.Deactivate(unneeded);
@@ -168,7 +168,7 @@ void ListEditor::InsertEntry(const Item& item, Inserted* inserted) {
 // As the current or the next item, if it is one of them now.
 void ListEditor::TakeSlot(const Item& item, Inserted* inserted) {
     if (item->IsCommand()) return;
-    const Item current = list_.items.Current();
+    const Item current = list_.play.EndedBehind();
     if (!current && inserted->state > eZS_Closed) BeginWith(item);
     const Item next = list_.items.Next();
     const bool nothingFollows = !next || next == current;    // what is there can't be opened, or is a command
@@ -218,7 +218,7 @@ void ListEditor::PrepareFirst(const Item& item) {
     const bool isLate = list_.outlook.ReadinessOf(item) >= Readiness::Closed;
     const StartedItem started = isLate ? StartedItem() : list_.starter.StartOne(item, ItemStarter::From::WhereItIs);
     ApiHold api(list_.locks, "PlaylistAdd_I");
-    if (api && list_.items.IndexOf(item) >= 0 && !list_.items.Current()) BeginWith(item);
+    if (api && list_.items.IndexOf(item) >= 0 && !list_.play.EndedBehind()) BeginWith(item);
     if (isLate) list_.starter.InitCur(item);
 }
 
@@ -335,16 +335,22 @@ void ListEditor::TellRemoved(Removed* removed, std::string_view eventParam) {
         next = nullptr;
     } else if (list_.items.IndexOf(next) < 0) {
         next = list_.items.FindPlayableBehind(entries, list_.IsLoop());
-        removed->stops = !next;
-        if (!next) list_.items.SetCurrent(nullptr);
+        if (!next) EndWithout(removed);
     }
 }
 
+void ListEditor::EndWithout(Removed* removed) {
+    list_.items.SetCurrent(nullptr);
+    list_.play.Lose(removed->items[0], list_.items.LastOfPass(), true);
+    removed->stops = true;
+}
+
 void ListEditor::Remove(int32_t index, Removed* removed) {
-    const Item item = list_.items.At(index);
+    const Item item = list_.items.At(index), before = list_.items.Before(index);
     removed->items.push_back(item);
     list_.play.LeaveCommand(item);
     list_.items.ItemMapUpdate(index, list_.IsLoop(), &removed->slots);
+    list_.play.Lose(item, before, removed->slots.ended);
     removed->stops = removed->slots.ended;
 
     const Item current = list_.items.Current();
@@ -359,10 +365,7 @@ void ListEditor::PlayWithout(Removed* removed, const Item& wasCurrent) {
     const Item next = removed->slots.newCurrent;
     if (next) list_.play.ForgetPendingNext();    // it has come already
     const bool moves = next && !removed->stops && !list_.next.IsLeaving(wasCurrent);
-    if (moves && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1, .inTurn = true}))) {
-        list_.items.SetCurrent(nullptr);
-        removed->stops = true;
-    }
+    if (moves && FAILED(list_.next.ScheduleWaitStart(next, {.seconds = -1, .inTurn = true}))) EndWithout(removed);
     // A command has lost the item that it paused, and so the pause is over.
     if (removed->restarts && !removed->stops && !list_.play.Awaits(next)) list_.play.SetPlayState_I(-1);
     if (!removed->stops) {

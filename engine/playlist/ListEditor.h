@@ -64,6 +64,7 @@ private:
     void RemoveRange(const Range& range, std::string_view eventParam, bool isReplaced = false);
     void Remove(int32_t index, Removed* removed);
     void TellRemoved(Removed* removed, std::string_view eventParam);
+    void EndWithout(Removed* removed);    // nothing is left to play
     void PlayWithout(Removed* removed, const ItemList::Item& wasCurrent);
     void CloseRemoved(const Removed& removed);
     void UpdateCountStatistic();

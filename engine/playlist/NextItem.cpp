@@ -702,6 +702,7 @@ void NextItem::RemovePlayed(const Item& item) {
     const int32_t index = list_.items.IndexOf(item);
     if (index < 0) return;
     ListHold hold(list_.locks, LockMode::Write, "RemovePlayed");
+    list_.play.Lose(item, list_.items.Before(index), !list_.items.Current());
     list_.items.Remove(index);
     list_.items.ListChanged(nullptr, false);
 }

@@ -888,9 +888,15 @@ bool PlayControl::GoOnBehindEnd() {
     return SUCCEEDED(SetPlayState_I(-1)) && list_.IsPlaying();
 }
 
+void PlayControl::Lose(const Item& entry, const Item& before, bool isLast) {
+    const bool isEnd = isLast && !ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
+    Change([&](Standing& now) { now.Lose(entry, before, isEnd); });
+}
+
 Item PlayControl::EndedBehind() const {
-    const Item passed = Now().passed;
-    return list_.items.IndexOf(passed) >= 0 ? passed : list_.items.Current();
+    const Standing now = Now();
+    const bool isPassed = now.place >= Place::Behind && list_.items.IndexOf(now.passed) >= 0;
+    return isPassed ? now.passed : list_.items.Current();
 }
 
 bool PlayControl::HasMoreBehindEnd() const {

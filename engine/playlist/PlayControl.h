@@ -174,7 +174,9 @@ public:
     void PassOverTo(const ItemList::Item& last) {
         Change([&](Standing& now) { now.passed = last; });
     }
-    // The entry behind which the list stands when it has ended.
+    // An entry leaves the list, and that one lay before it. isLast: it was current, and nothing follows.
+    void Lose(const ItemList::Item& entry, const ItemList::Item& before, bool isLast);
+    // The entry behind which the list stands when it has ended, else the current one. Empty: it has none to begin with.
     ItemList::Item EndedBehind() const;
     // The list plays this item, or stands behind its end.
     bool StandsOn(IUnknown* object) const;

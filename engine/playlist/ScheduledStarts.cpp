@@ -89,6 +89,11 @@ StartTime ScheduledStarts::OfTask(const Item& task) {
     return {.time = start.time, .rests = start.type != eZST_Specified, .isSecond = start.isSecond};
 }
 
+void ScheduledStarts::AddTask(const Item& task) {
+    task->SetTargetDefault(true);
+    list_.scheduler.SchedulerAddEntry(task.Get(), OfTask(task));
+}
+
 // An automatic entry belongs to the run of the list that began with its leader, the item that it counts from. While
 // that goes on the list comes to it in its order, perhaps late: a cut would cost the rest of what plays, and the
 // entries between them. Once the list has gone elsewhere, it does nothing. So the clock starts it only where the list

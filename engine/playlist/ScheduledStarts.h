@@ -15,6 +15,7 @@ public:
     explicit ScheduledStarts(PlaylistParts& list) : list_(list) {}
 
     static StartTime OfTask(const ItemList::Item& task);
+    void AddTask(const ItemList::Item& task);    // to the scheduler, which runs it on the list
 
     IUnknown* Identity() override;
     // Opens the item on the pool, so that a slow one holds up no other entry. What is on air is left alone.

@@ -7,6 +7,7 @@
 
 #include "fileobject/FileCreation.h"
 #include "packer/IZPackerImpl.h"
+#include "platform/link/Shortage.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/DiskState.h"
 #include "platform/system/WorkPool.h"
@@ -175,8 +176,9 @@ void StandBy::Wait::ForFirstPicture(const Item& item, From from, double position
     While([&] { return !isOver_() && Clock::now() < latest && item->WaitsAt(place) == S_FALSE; });
 }
 
-// The last picture stands while something may still come: what others send, and films whose disk gives nothing but
-// errors, as that of a network whose server starts anew. Both are tried again and again.
+// The last picture stands while something may still come: what others send, and films that couldn't be opened while
+// their disk gives nothing but errors, as that of a network whose server starts anew, or the machine is short of
+// threads or memory. All are tried again and again.
 bool StandBy::Wait::ForAny(const Item& first) {
     struct Disks {
         std::set<std::string> folders;
@@ -188,10 +190,11 @@ bool StandBy::Wait::ForAny(const Item& first) {
         FilmDisks::AddFailedFolders(film, &disks->folders);
         film = list_.outlook.FindNext(film);
     }
-    const bool awaitsSender = std::ranges::any_of(list_.outlook.FindCandidates(first), Outlook::IsRemote);
-    if (!awaitsSender && disks->folders.empty()) return false;
+    const std::vector<Item> coming = list_.outlook.FindCandidates(first);
+    const bool awaitsSender = std::ranges::any_of(coming, Outlook::IsRemote);
+    if (!awaitsSender && disks->folders.empty() && (coming.empty() || !IsMachineShort())) return false;
     const std::future<void> look = StartWork([disks] {
-        while (disks->areAwaited && std::ranges::any_of(disks->folders, IsDiskOut)) {
+        while (disks->areAwaited && (std::ranges::any_of(disks->folders, IsDiskOut) || IsMachineShort())) {
             disks->wereOut = true;
             std::this_thread::sleep_for(kLookAgain);
         }
@@ -456,7 +459,7 @@ void StandBy::WaitForMove(const std::function<bool()>& isOver) {
 }
 
 bool StandBy::OpenAgain(const Item& item, const std::function<bool()>& isOver) {
-    item->Record()->opening.Ask();
+    item->Record()->opening.Ask(true);
     // A nested list has ended with what is missing, and begins with it again.
     const From from = list_.outlook.ReadinessOf(item) == Readiness::Missing ? From::Start : From::WhereItIs;
     return Wait(*this, Wanted::ByClient, isOver).For(item, from);

@@ -27,7 +27,9 @@ struct Standing {
         Stretch played{};
         uint64_t pictures = 0;    // of the output, then
     } shown;
-    Item passed{};    // the entry past which a command has led over the list's end
+    // The entry behind which the list has ended, unless that is the current one: a command has led past it, or the last
+    // one has left the list since.
+    Item passed{};
 
     // The item for whose start time the list pauses or has stopped.
     struct Awaited {
@@ -92,6 +94,12 @@ struct Standing {
         awaited.item = nullptr;
         awaited.isSuspended = awaited.isSought = false;
         place = rewinds ? Place::Rewinds : Place::Ended;
+    }
+    // This entry leaves the list, and that one lay before it. isEnd: it was current, and nothing follows.
+    void Lose(const Item& entry, const Item& before, bool isEnd) {
+        if (place == Place::Begins || place == Place::Rewound) return;
+        if (isEnd) place = Place::Ended;
+        if (isEnd || passed == entry) passed = before;
     }
 
     // It pauses or stops until that item's start time. None: it doesn't any more.

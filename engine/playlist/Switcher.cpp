@@ -165,6 +165,8 @@ bool Switcher::BeginTransition(const Item& leaving, const Item& to, SwitchMode m
     if (slot.TransitionBegin(*source.Get(), *entering.Get(), std::move(how)) != S_OK) return false;
     record->cue.MarkOffAir();
     if (list_.conductor.IsSilent()) list_.owner.Output().StandInTransition(object.Get());
+    // It has been sent to where it goes on behind its break.
+    if (source == to && mode == SwitchMode::Position) list_.owner.Output().FreezeForTransition(object.Get());
     auto goBack = [this, source, mode] {
         const bool isLeft = mode == SwitchMode::Stop && list_.next.GoOnBehindFade(false);
         if (!isLeft) source->GoBack();

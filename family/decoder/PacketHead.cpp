@@ -131,7 +131,10 @@ private:
 
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
     PacketHead head;
-    if (codec.codec_id != AV_CODEC_ID_H264) return head;
+    if (codec.codec_id != AV_CODEC_ID_H264) {
+        head.isReference = !IsDisposable(packet, codec);
+        return head;
+    }
     const std::string_view bytes = BytesOf(packet);
     Units units(packet, codec);
     for (size_t at; units.Next(&at);) {
@@ -151,6 +154,9 @@ PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec) {
 }
 
 bool HasHole(const AVPacket& packet, const AVCodecParameters& codec) {
+    constexpr std::string_view kFirstSlice("\0\0\1\1", 4);
+    const bool isMpeg2 = codec.codec_id == AV_CODEC_ID_MPEG2VIDEO;
+    if (!isMpeg2 && codec.codec_id != AV_CODEC_ID_H264 && codec.codec_id != AV_CODEC_ID_HEVC) return false;
     constexpr std::string_view kZeros("\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 16);
     const std::string_view bytes = BytesOf(packet);
     const size_t lengthBytes = LengthBytes(codec);
@@ -162,7 +168,9 @@ bool HasHole(const AVPacket& packet, const AVCodecParameters& codec) {
             if (at > place) return at - lengthBytes <= place;
         return false;
     };
-    size_t end = 0;
+    // Before that come an encoder's own data, which may have them.
+    const size_t slice = isMpeg2 ? bytes.find(kFirstSlice) : bytes.npos;
+    size_t end = slice == bytes.npos ? 0 : slice;
     for (size_t from; (from = bytes.find(kZeros, end)) != bytes.npos;) {
         end = bytes.find_first_not_of('\0', from);
         if (end == bytes.npos) return from == 0;    // else it may be filler, as before a start code

@@ -15,10 +15,10 @@ struct PacketHead {
     size_t slice = 0;    // where the data of its first one begins; 0: there is none
 };
 
-// Other codecs tell nothing.
+// Other codecs than H.264 only tell whether it is a reference.
 PacketHead ReadHead(const AVPacket& packet, const AVCodecParameters& codec);
 
-// A part of an H.264 packet was lost, and came as zeros: no picture has so many in a row.
+// A part of a packet was lost, and came as zeros: pictures of H.264, HEVC and MPEG-2 never have so many in a row.
 bool HasHole(const AVPacket& packet, const AVCodecParameters& codec);
 
 // A packet that has no picture in it; empty for codecs that have none.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "family/FrameMarks.h"
+
 namespace nolvaret {
 namespace {
 
@@ -23,16 +25,17 @@ void TornPictures::Watch(AVCodecContext& decoder) {
 void TornPictures::Send(const MediaPacket& packet, const AVCodecParameters& codec) {
     const AVPacket& coded = *packet.packet;
     const PacketHead head = ReadHead(coded, codec);
-    const bool isH264 = codec.codec_id == AV_CODEC_ID_H264;
-    const bool hasHole = isH264 && HasHole(coded, codec);
+    const bool isH264 = codec.codec_id == AV_CODEC_ID_H264, hasHole = HasHole(coded, codec);
     if (isH264 && !hasHole && head.slice == 0 && coded.size < kMostWithoutPicture) return;
     Hold hold(lock_);
     if (packet.isTorn && !pictures_.empty()) pictures_.back().isTorn = true;    // the loss may have begun there
+    const bool beginsInHole = hasHole && std::count(coded.data, coded.data + 4, 0) == 4;
+    if (beginsInHole && !pictures_.empty()) pictures_.back().hasHole = true;    // whose end looked like filler
     bool isTold = isH264 && coded.pts != AV_NOPTS_VALUE;
     // Where a clock was set, two may have the same time. Then nobody knows which one the decoder speaks of.
     if (const auto twin = Find(coded.pts); isTold && twin != pictures_.rend()) isTold = twin->isTold = false;
     const bool isImage = renewal_.IsWholeAt(coded, codec);
-    pictures_.push_back({coded.pts, isImage, head.isReference, packet.isTorn, isTold, hasHole});
+    pictures_.push_back({coded.pts, coded.pos, isImage, head.isReference, packet.isTorn, isTold, hasHole});
     if (pictures_.size() > kMostPictures) pictures_.pop_front();
 }
 
@@ -83,10 +86,15 @@ bool TornPictures::IsTorn(std::deque<Picture>::reverse_iterator picture, int hei
     return picture->isTorn;
 }
 
-// Where two pictures have run into one packet, the second tells no time, or that of the first.
+// Where two pictures have run into one packet, the second tells no time, or that of the first. In an AVI none does.
 bool TornPictures::Contain(const AVFrame& picture) {
     Hold hold(lock_);
-    if (picture.pts != AV_NOPTS_VALUE) wasTorn_ = IsTorn(Find(picture.pts), picture.height);
+    const int64_t byte = ByteOf(picture);
+    if (picture.pts != AV_NOPTS_VALUE)
+        wasTorn_ = IsTorn(Find(picture.pts), picture.height);
+    else if (byte >= 0)
+        wasTorn_ =
+            IsTorn(std::ranges::find(pictures_.rbegin(), pictures_.rend(), byte, &Picture::byte), picture.height);
     return wasTorn_;
 }
 

@@ -26,6 +26,7 @@ private:
     };
     struct Picture {
         int64_t shown;       // in the stream's time
+        int64_t byte;        // where it lies
         bool isImage;        // whole by itself, or with what has come before
         bool isReference;    // for others
         bool isTorn;         // as its packet told

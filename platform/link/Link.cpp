@@ -31,7 +31,17 @@ bool WaitFor(int socket, short events, Clock::time_point deadline) {
     return true;
 }
 
-// The system drops a descriptor that comes while this process can't have another one.
+// Whether one comes with the next byte, or right behind it; nothing: no byte has come.
+std::optional<bool> HasDescriptor(int socket) {
+    char first;
+    iovec part{&first, 1};
+    msghdr packet{};    // without room for a descriptor, which stays where it is
+    packet.msg_iov = &part;
+    packet.msg_iovlen = 1;
+    if (recvmsg(socket, &packet, MSG_DONTWAIT | MSG_PEEK) < 0 && errno == EAGAIN) return std::nullopt;
+    return (packet.msg_flags & MSG_CTRUNC) != 0;
+}
+
 bool HasRoomForDescriptor() { return static_cast<bool>(Descriptor(eventfd(0, EFD_CLOEXEC))); }
 
 // False when it is more than the one that a message may have.
@@ -141,9 +151,14 @@ Link::Received Link::Receive(Message* message, Timeout timeout) {
 }
 
 Link::Received Link::ReceiveWhatCame() {
-    if (received_ == 0 && !HasRoomForDescriptor()) {
-        std::this_thread::sleep_for(Timeout(1));
-        return Received::Nothing;
+    if (received_ == 0) {
+        const std::optional<bool> hasDescriptor = HasDescriptor(socket_.Get());
+        if (!hasDescriptor) return Received::Nothing;
+        // The system drops a descriptor that is taken while this process can't have another one.
+        if (*hasDescriptor && !HasRoomForDescriptor()) {
+            std::this_thread::sleep_for(Timeout(1));
+            return Received::Nothing;
+        }
     }
     while (received_ < sizeof header_) {
         const Received result = ReceiveBytes(reinterpret_cast<char*>(&header_) + received_, sizeof header_ - received_);

@@ -20,7 +20,10 @@ std::chrono::seconds AheadOfUtc(std::chrono::sys_seconds moment) {
     const std::time_t seconds = moment.time_since_epoch().count();
     std::tm local{};
     localtime_r(&seconds, &local);
-    return std::chrono::seconds(local.tm_gmtoff);
+    // Not tm_gmtoff, which lacks the leap seconds that some time zones count.
+    const std::chrono::sys_days day = std::chrono::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
+    return day + std::chrono::hours(local.tm_hour) + std::chrono::minutes(local.tm_min) +
+           std::chrono::seconds(local.tm_sec) - moment;
 }
 
 std::chrono::local_time<std::chrono::nanoseconds> LocalNow() {

@@ -21,6 +21,7 @@ using Clock = std::chrono::steady_clock;
 
 // A thread without work stays this long.
 constexpr std::chrono::seconds kIdle{10};
+constexpr std::chrono::milliseconds kTryAgain{50};    // to get one that the system has refused
 
 class Pool {
 public:
@@ -54,10 +55,13 @@ private:
             std::thread([this] { Run(); }).detach();
             ++threads_;
         } catch (const std::exception&) {
-            // The system gives no more threads or memory: the next free one takes it.
-            if (threads_ > 0) return;
-            queue_.pop_back();
-            throw;
+            // The system gives no more threads or memory. The next free one takes it; but they may all wait for just that.
+            if (threads_ == 0) {
+                queue_.pop_back();
+                throw;
+            }
+            later_.emplace(Clock::now() + kTryAgain, nullptr);
+            timerWake_.notify_one();
         }
     }
 
@@ -104,6 +108,10 @@ private:
             } else {
                 Work work = std::move(first->second);
                 later_.erase(first);
+                if (!work) {
+                    if (queue_.size() > idle_) AddThread();
+                    continue;
+                }
                 hold.unlock();
                 const HRESULT hr = ComCall([&] {
                     Queue(work);

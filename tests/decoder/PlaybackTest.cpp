@@ -157,25 +157,31 @@ TEST(Playback, APictureIsWholeBehindAPositionAndInFastPlay) {
     }
 }
 
-// With the usual coding of H.264 a decoder takes zeros for parts of a picture, and finds nothing wrong.
+// A decoder takes zeros for parts of a picture, and finds nothing wrong or conceals them.
 TEST(Playback, OfAPictureWithAHoleNothingIsShown) {
-    const char* video =
-        "-vf noise=alls=40:allf=t -c:v libx264 -preset veryfast -sc_threshold 0 -g 50 -b:v 8M -slices 4";
-    for (const char* name : {"hole.mp4", "hole.mkv"}) {
+    const char* h264 = "-c:v libx264 -preset veryfast -sc_threshold 0 -slices 4";
+    const char* hevc = "-c:v libx265 -preset ultrafast -x265-params log-level=error:keyint=50:scenecut=0";
+    const std::pair<const char*, const char*> films[] = {
+        {"hole.mp4", h264}, {"hole.mkv", h264}, {"hole.avi", h264},
+        {"hevc.mp4", hevc}, {"hevc.mkv", hevc}, {"mpeg2.mkv", "-c:v mpeg2video -sc_threshold 1000000000"}};
+    for (const auto& [name, codec] : films) {
         SCOPED_TRACE(name);
+        const std::string video = std::string("-vf noise=alls=40:allf=t -g 50 -b:v 8M ") + codec;
         const std::string film = MakeClip({.name = name, .video = video, .soundSeconds = 0});
         std::string damaged = ReadWholeFile(film);
         damaged.replace(damaged.size() / 5, 4096, 4096, 0);
         Player player(film), onBadDisk(MakeFile(name, damaged));
         player.receiver->keepsFrames = onBadDisk.receiver->keepsFrames = true;
         const std::vector<Taken> whole = player.PlayToEnd(), frames = onBadDisk.PlayToEnd();
-        ASSERT_EQ(frames.size(), whole.size());
-        for (int i = 0; i < std::ssize(frames); ++i) {
-            const int number = frames[i].number;
-            ASSERT_TRUE(i < 50 ? number >= 0 && number <= i : number == i) << i << " " << number;
-            EXPECT_TRUE(PixelsOf(frames[i].frame.Get()) == PixelsOf(whole[number].frame.Get())) << i;
+        ASSERT_EQ(frames.back().end, whole.back().end);
+        int last = 0;
+        for (const Taken& frame : frames) {
+            const int number = frame.number, at = static_cast<int>((frame.start + kMillisecond) / (kSecond / 25));
+            ASSERT_TRUE(at < 50 ? number >= 0 && number <= at : number == at) << at << " " << number;
+            EXPECT_TRUE(PixelsOf(frame.frame.Get()) == PixelsOf(whole[number].frame.Get())) << at;
+            if (at < 50) last = number;
         }
-        EXPECT_LT(frames[49].number, 49);
+        EXPECT_LT(last, 49);
     }
 }
 

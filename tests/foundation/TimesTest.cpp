@@ -5,6 +5,7 @@
 #include "foundation/DateTime.h"
 #include "foundation/RefTime.h"
 #include "foundation/TimecodeState.h"
+#include "platform/system/LocalTime.h"
 
 namespace nolvaret {
 namespace {
@@ -237,6 +238,19 @@ TEST(DateTime, ReadsTimesOfOtherZones) {
     }
     unsetenv("TZ");
     tzset();
+}
+
+// In a time zone that counts leap seconds; a system without it shows UTC.
+TEST(Times, AreThoseThatTheSystemShows) {
+    setenv("TZ", "right/UTC", 1);
+    tzset();
+    const std::time_t moment = 1'800'000'000;
+    std::tm shown{};
+    localtime_r(&moment, &shown);
+    const std::chrono::seconds ahead = AheadOfUtc(std::chrono::sys_seconds(std::chrono::seconds(moment)));
+    unsetenv("TZ");
+    tzset();
+    EXPECT_EQ((moment + ahead.count()) % 60, shown.tm_sec);
 }
 
 TEST(DateTime, ConvertsFileTimes) {

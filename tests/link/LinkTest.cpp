@@ -75,17 +75,21 @@ TEST(Link, ADescriptorWaitsUntilTheProcessHasRoomForIt) {
     Pair pair;
     Message message(1);
     SharedMemory::Make(4096, &message.descriptor);
-    pair.here->Send(std::move(message));
+    pair.here->Send(Message(2));    // without one it comes all the same
 
     rlimit usual{};
     ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
     const rlimit full{0, usual.rlim_max};
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &full), 0);
-    const Link::Received early = pair.there->Receive(&message, 5ms);
+    Message got;
+    const Link::Received other = pair.there->Receive(&got, 5ms);
+    pair.here->Send(std::move(message));
+    const Link::Received early = pair.there->Receive(&got, 5ms);
     ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+    EXPECT_EQ(other, Link::Received::Message);
     EXPECT_EQ(early, Link::Received::Nothing);
-    ASSERT_EQ(pair.there->Receive(&message, 60s), Link::Received::Message);
-    EXPECT_TRUE(SharedMemory::Map(message.descriptor, 4096));
+    ASSERT_EQ(pair.there->Receive(&got, 60s), Link::Received::Message);
+    EXPECT_TRUE(SharedMemory::Map(got.descriptor, 4096));
 }
 
 TEST(Message, GivesNothingBeyondItsEnd) {

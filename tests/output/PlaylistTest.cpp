@@ -274,7 +274,8 @@ TEST_F(Playlist, IsSilentOnlyInAPauseWhenAsked) {
     const std::vector<Record::Frame> frames = record.Frames();
     for (size_t i = 0; i < frames.size(); ++i) {
         const bool isHeld = i > 0 && i + 1 < frames.size();    // the last one plays on
-        EXPECT_EQ(frames[i].sample, isHeld ? 0 : frames[i].brightness + 1) << i;
+        EXPECT_EQ(frames[i].lastSample, isHeld ? 0 : frames[i].brightness + 1) << i;
+        EXPECT_EQ(frames[i].sample, i > 0 ? frames[i - 1].lastSample : 2) << i;    // it fades: there is no click
         EXPECT_EQ(frames[i].audioBytes, 1920 * 4);
     }
 }

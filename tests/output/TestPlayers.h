@@ -47,7 +47,7 @@ public:
         uint32_t flags;
         int brightness;    // of the first pixel, less 16: the number of the stream's frame
         int32_t audioBytes;
-        int16_t sample;    // the first one
+        int16_t sample, lastSample;
     };
     static Frame Describe(IZFFrame_I* frame) {
         Z_TIME time{};
@@ -57,6 +57,7 @@ public:
         seen.start = time.rtStartTime, seen.end = time.rtEndTime, seen.flags = time.eFFlags;
         seen.brightness = video ? video[1] - 16 : -1;
         seen.sample = audio ? *reinterpret_cast<int16_t*>(audio) : int16_t{0};
+        seen.lastSample = audio ? *reinterpret_cast<int16_t*>(audio + seen.audioBytes - 2) : int16_t{0};
         return seen;
     }
 

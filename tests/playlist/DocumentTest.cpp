@@ -167,6 +167,16 @@ TEST(PlaylistDocument, GivesOnlyItsItemsToAListThatKeepsItsOwn) {
     }
 }
 
+// As one that a client has added: its target only tells what the command is about.
+TEST(PlaylistDocument, HasTheListRunItsTasks) {
+    TestList list;
+    const char* const task = "<command start_time='22:00:00' command_target='film'>pause</command>";
+    ASSERT_EQ(Load(list, "<playlist><schedule>" + std::string(task) + "</schedule></playlist>"), S_OK);
+    ComPtr<IZItem> loaded;
+    ASSERT_EQ(list.playlist.As<IZScheduler>()->SchedulerGetByIndex(0, nullptr, nullptr, loaded.Put()), S_OK);
+    EXPECT_NE(loaded->ItemCommandExecute(nullptr), Z_E_NO_ENTRY);
+}
+
 TEST(PlaylistDocument, GivesItsBackgroundToAListThatWasGivenNone) {
     TestList list;
     for (const std::string colour : {"red", "green"}) {
@@ -476,6 +486,15 @@ TEST(PlaylistDocument, NeedNotTellLengths) {
         EXPECT_EQ(index, c.index) << c.offset;
         EXPECT_NEAR(time, c.time, 0.001) << c.offset;
     }
+}
+
+TEST(PlaylistDocument, OfAListMakesNoListOfAFilm) {
+    TestList list;
+    const auto block = list.Add("<m_config><file path='red'/></m_config>", "playlist"), film = list.Add("green");
+    BStr saved;
+    ASSERT_EQ(block.As<IZPersist>()->PersistSaveToString(nullptr, saved.Put(), nullptr), S_OK);
+    EXPECT_EQ(film.As<IZPersist>()->PersistLoad(nullptr, saved, nullptr), E_INVALIDARG);
+    EXPECT_EQ(block.As<IZPersist>()->PersistLoad(nullptr, saved, nullptr), S_OK);
 }
 
 // Its films tell no lengths, and aren't open yet.

@@ -1065,9 +1065,9 @@ TEST(HungDisk, UnderAFilmThatAClientSendsTheListToLetsNoHaltOnTheWayHoldThatUp) 
         std::future<HRESULT> sent;
         list.listener->onFrame = [&](const Record::Entry& frame) {
             if (frame.number != 5 || sent.valid()) return;
-            hangs = true;
             sent = std::async(std::launch::async, [&] { return list.playlist->PlaylistPosSet(2, 0, 0); });
         };
+        hangs = true;    // it may be opened ahead, to stand in for a film that takes long
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForEvent(halt + " 9.000");
         hangs = false;

@@ -3,12 +3,14 @@
 #include <dlfcn.h>
 #include <pthread.h>
 
+#include <array>
 #include <memory>
 #include <random>
 #include <thread>
 
 #include "tests/framework/Gate.h"
 #include "tests/playlist/ListTools.h"
+#include "tests/playlist/PictureRuns.h"
 
 using namespace nolvaret;
 
@@ -54,6 +56,44 @@ TEST(PlaylistLife, ShowsItsBackgroundOnceThereAreThreadsForIt) {
     lacksThreads = false;
     ASSERT_EQ(started, S_OK);
     list.record.WaitForFrames(1);
+}
+
+TEST(PlaylistLife, TwoCommandsThatBecomeEachOthersTargetAtOnceHoldEachOtherInNoRing) {
+    TestList list;
+    for (int round = 0; round < 1000; ++round) {
+        std::array<ComPtr<IZItem>, 2> commands;
+        for (auto& command : commands)
+            list.playlist->PlaylistCommandAdd(u"stop", nullptr, nullptr, nullptr, command.Put());
+        const std::array watched{Watched(commands[0].Get()), Watched(commands[1].Get())};
+        std::atomic<int> ready{0};
+        const auto aim = [&](int from) {
+            for (++ready; ready < 2;) std::this_thread::yield();
+            commands[from]->ItemCommandSet(u"stop", nullptr, commands[1 - from].Get());
+        };
+        std::thread other(aim, 0);
+        aim(1);
+        other.join();
+        list.playlist->PlaylistRemoveByIndex(0, 1);
+        commands = {};
+        for (const Watched& each : watched) each.WaitForEnd();
+    }
+}
+
+TEST(PlaylistLife, ShowsItsLastPictureUntilThereAreThreadsForWhatFollows) {
+    OnePass list;
+    list.Set("rate_control", "1");
+    list.Set("object::init_next", "0");    // it opens at its turn
+    for (const int first : {300, 400}) {
+        const ComPtr<IZItem> film = list.Add(MakeClip({.frames = 25, .firstNumber = first}));
+        film.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // threads are short in this one
+        film.As<IZObject>()->ObjectClose();
+    }
+    list.listener->onFrame = [shown = 0](const Record::Entry&) mutable {
+        if (++shown == 20) lacksThreads = true;
+        if (shown == 50) lacksThreads = false;
+    };
+    EXPECT_EQ(list.Play(), "300-324 400-424");
+    lacksThreads = false;
 }
 
 TEST(PlaylistLife, EndsWithItsLastReference) {

@@ -43,14 +43,13 @@ TEST(NestedPlaylist, PlaysAsOneItem) {
 TEST(NestedPlaylist, PlaysHoweverDeepItLies) {
     TestList list;
     list.Set("loop", "false");
-    ComPtr<IZPlaylist> inner = list.playlist;
-    for (int depth = 0; depth < 30; ++depth) {
-        ComPtr<IZItem> nested;
-        ASSERT_EQ(inner->PlaylistAdd(nullptr, u"red", u"playlist duration=0.2", nullptr, nested.Put()), S_OK);
-        inner = nested.As<IZPlaylist>();
-    }
+    std::string document = "<file path='" + MakeClip({.frames = 5}) + "'/>";
+    for (int depth = 0; depth < 30; ++depth) document = "<playlist>" + document + "</playlist>";
+    ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, BStr("<m_config>" + document + "</m_config>"), u""),
+              S_OK);
     ASSERT_EQ(list.Start(), S_OK);
-    EXPECT_TRUE(list.record.WaitForEvent("EOL"));
+    list.record.WaitForEvent("EOL");
+    EXPECT_EQ(std::ranges::count_if(list.record.Frames(), [](const auto& frame) { return frame.number >= 0; }), 5);
 }
 
 // Also when it has been closed before its turn, which comes behind two films.

@@ -29,6 +29,7 @@ struct StandingTest : testing::Test {
         std::string text = kPlaces[static_cast<int>(now.place)];
         for (const Item& entry : {one, two})
             if (now.IsBehind(entry)) text += (now.place == Standing::Place::Behind ? " " : ", past ") + NameOf(entry);
+        if (now.passed) text += ", passed " + NameOf(now.passed);
         if (now.awaited.item) text += ", for " + NameOf(now.awaited.item);
         if (now.awaited.item && now.awaited.isSuspended) text += " once started";
         if (now.awaited.item && now.awaited.isSought) text += " as sent";
@@ -51,6 +52,8 @@ struct StandingTest : testing::Test {
     const Event start1 = [](Standing& now) { now.Send(nullptr, {}); };
     const Event miss2 = [this](Standing& now) { now.missed = {two, 3}; };
     const Event endList = [](Standing& now) { now.End(false); }, rewind = [](Standing& now) { now.End(true); };
+    const Event lose2 = [this](Standing& now) { now.Lose(two, one, true); };    // the last one, on air or ended
+    const Event lose1 = [this](Standing& now) { now.Lose(one, nullptr, false); };
     const Event seek1 = [this](Standing&) { ++one->Record()->seeks; };
 };
 
@@ -83,6 +86,9 @@ TEST_F(StandingTest, FollowsFromWhatHappens) {
         {"the list ends", {await2, endList}, "ended"},
         {"it ends and rewinds", {await2, rewind}, "rewinds"},
         {"only a step leads on from an end", {endList, goOn}, "ended"},
+        {"its last item is removed", {send2, lose2}, "ended, passed 1"},
+        {"and the one before that", {endList, lose2, lose1}, "ended"},
+        {"the same before it has played", {fill, lose2}, "begins"},
         {"it was sent to what can't be opened", {send2, miss2}, "inside, missed 2"},
         {"and is sent elsewhere", {send2, miss2, send1}, "inside"},
     };

@@ -731,6 +731,28 @@ TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnWithWhatHasComeBehindTheEnd) {
     EXPECT_EQ(list.Play(), "20-24");
 }
 
+TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnBehindTheLastItemAlsoWhenThatHasLeft) {
+    for (const bool isBackwards : {false, true})
+        for (const bool isOnAir : {false, true}) {
+            SCOPED_TRACE(testing::Message() << (isBackwards ? "backwards, " : "") << (isOnAir ? "on air" : "ended"));
+            OnePass list;
+            list.Set("object::playlist.eol_rewind", "false");
+            for (const int first : {0, 20, 40}) list.Add(LongFilm(), Pictures(first, first + 4));
+            if (isBackwards) list.file->FileRateSet(-1);
+            const int32_t last = isBackwards ? 0 : 1;    // and the one beside it
+            auto remove = [&] { EXPECT_EQ(list.playlist->PlaylistRemoveByIndex(last, 1), S_OK); };
+            if (isOnAir) AtPicture(list, isBackwards ? 2 : 42, remove);
+            list.Play();
+            if (isOnAir)
+                list.record.WaitForEvent("EOL", 2);
+            else
+                remove();
+            list.record.Forget();
+            list.Add(LongFilm(), Pictures(60, 64), isBackwards ? 0 : -1);
+            EXPECT_EQ(list.Play(), isBackwards ? "64-60" : "60-64");
+        }
+}
+
 // As an automation does. Each document tells its end once, so none is replaced before it has played.
 TEST(PlaylistSteps, AHandlerOfTheEndMayStartAnotherDocument) {
     const std::function<void(OnePass&, const std::string&)> ways[] = {

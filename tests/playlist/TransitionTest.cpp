@@ -552,6 +552,26 @@ TEST(Transition, AToneFadesWithoutAClick) {
     }
 }
 
+// Behind its first milliseconds, in which it fades in: a faster film's sound changes its sample rate.
+TEST(Transition, AToneComesBackWholeFromAMutedPauseAtTwiceTheSpeed) {
+    MixingList list;
+    list.SetOutput({.sampleRate = 48000});
+    list.Set("object::pause.mute_audio", "true");
+    list.Add(Sounding(k48, Tone(1000)));
+    list.onShown = [&](size_t number) {
+        if (number == 5) list.file->FilePlayPause(0.2);
+    };
+    list.file->FileRateSet(2);
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(0);
+    const auto isSilent = [](const Shown& frame) { return std::ranges::count(frame.sound, 0) == 1920; };
+    const auto paused = std::ranges::find_if(frames, isSilent), back = std::find_if_not(paused, frames.end(), isSilent);
+    ASSERT_TRUE(back != frames.end());
+    ASSERT_EQ(back->sound.size(), 1920u);
+    for (auto part = back->sound.begin() + 480; part < back->sound.end(); part += 96)
+        EXPECT_GT(*std::max_element(part, part + 96), 12000) << part - back->sound.begin();
+}
+
 // However the film is left, between two frames of the list. Its level and its phase stay, too.
 TEST(Transition, AToneGoesStraightOnIntoTheFade) {
     enum Way { kOutPoint, kNestedList, kBreak, kJump, kStop };
@@ -902,6 +922,29 @@ TEST(Transition, AJumpShowsItsPictureAtOnceWhileTheListStandsStill) {
     ASSERT_EQ(list.file->FileRateSet(0), S_OK);
     ASSERT_EQ(list.playlist->PlaylistPosSet(1, 0, 0), S_OK);
     EXPECT_EQ(list.Lumas(-1).back(), 100);
+}
+
+// And not from where the film goes on behind it.
+TEST(Transition, AJumpIntoTheFilmsOwnBreakFadesFromThePictureOnAir) {
+    for (const std::string kind : {"", "playlist"}) {
+        SCOPED_TRACE(kind);
+        MixingList list;
+        list.Set("setpos_transition", "true");
+        list.Set("rate_control", "1");
+        const ComPtr<IZItem> film = list.Add(Patterned(25, "if(lt(N,25),50,200)", ""), kind);    // dark, then bright
+        if (!kind.empty()) film.As<IZProps>()->PropsSet(u"loop", u"false");
+        list.Describe(film, "transition_out", {{"time", "0.4"}});
+        film.As<IZBreaks>()->BreaksAdd(1.6, nullptr, BStr(Grey(100, 0, 25)), u"read_file.max_wait=3600000", nullptr);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.record.WaitForFrames(5);
+        ASSERT_EQ(list.playlist->PlaylistPosSet(-1, 1.8, 0), S_OK);
+        list.record.WaitForEvent("EOL");
+        const std::vector<Shown> frames = list.From(1);
+        ASSERT_GT(frames.size(), 20u);
+        EXPECT_NEAR(frames[0].edge, 50, 8);
+        EXPECT_NEAR(frames[12].edge, 100, 8);
+        EXPECT_NEAR(frames.back().edge, 200, 8);
+    }
 }
 
 TEST(Transition, ASwitchNamesTheNewsThatFadeOut) {
