@@ -109,7 +109,12 @@ bool Film::Take(AVPacket& packet) {
     const AVRational timeBase = info_->streams[streamIndex].timeBase;
     const int64_t time = DecodeTime(packet, timeBase);
     if (packages_) packages_->Correct(packet, *Media().streams[streamIndex]);
+    const bool isOnSamePage = places_[streamIndex].at == packet.pos;
     if (packet.size <= 0 || CameBefore(packet)) return false;
+    // Of an Ogg film only the first packet of a page tells its time. FFmpeg counts the others, also those without data.
+    if (isOnSamePage && std::strcmp(Media().iformat->name, "ogg") == 0 &&
+        info_->streams[streamIndex].codec->codec_type == AVMEDIA_TYPE_AUDIO)
+        packet.pts = packet.dts = AV_NOPTS_VALUE;
     if (!parts_.empty()) {
         const auto next = std::ranges::upper_bound(parts_.begin() + 1, parts_.end(), packet.pos, {}, &FilmPart::byte);
         clock_.Place(streamIndex, std::prev(next)->offset, std::prev(next)->byte);

@@ -28,6 +28,10 @@
 #include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 
+extern "C" {
+#include <libavutil/crc.h>
+}
+
 namespace {
 std::atomic<bool> hangs{false};        // the disk with the files that are called "hung"
 std::atomic<int64_t> wrongBytes{0};    // so many come next, of whatever is read
@@ -1472,6 +1476,35 @@ TEST(Media, AFilmWhosePicturesCannotBeDecodedPlaysItsSound) {
     player.receiver->keepsSound = true;
     EXPECT_NEAR(player.PlayToEnd().size(), 63, 1);
     for (int second : {2, 3}) EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, second - 1.48)) << second;
+}
+
+// Some encoders write them between the others, and FFmpeg counts time for them.
+TEST(Media, PacketsWithoutDataTakeNoTimeInAnOgg) {
+    const std::string song = ReadWholeFile(MakeClip(
+        {.name = "empty.ogg", .frames = 0, .soundSeconds = 4, .sound = "-c:a libvorbis -page_duration 500000"}));
+    constexpr size_t kChecksum = 22, kCount = 26, kSizes = 27;
+    std::string made;
+    for (size_t at = 0, next = 0, number = 0; at < song.size(); at = next, ++number) {
+        const size_t data = at + kSizes + static_cast<uint8_t>(song[at + kCount]);
+        next = data;
+        std::string page = song.substr(at, kSizes);
+        for (const char size : song.substr(at + kSizes, data - at - kSizes)) {
+            next += static_cast<uint8_t>(size);
+            page += size;
+            if (number > 1 && size != '\xFF') page.append(3, 0);    // behind the headers
+        }
+        page[kCount] = static_cast<char>(page.size() - kSizes);
+        page += song.substr(data, next - data);
+        page.replace(kChecksum, 4, 4, 0);
+        const uint32_t sum = __builtin_bswap32(
+            av_crc(av_crc_get_table(AV_CRC_32_IEEE), 0, reinterpret_cast<const uint8_t*>(page.data()), page.size()));
+        made += page.replace(kChecksum, 4, reinterpret_cast<const char*>(&sum), 4);
+    }
+    Player player(MakeFile("empty.ogg", made));
+    ASSERT_EQ(player.opened, S_OK);
+    player.receiver->keepsSound = true;
+    player.PlayToEnd();
+    for (int second : {1, 2, 3}) EXPECT_TRUE(BeepsAt(player.receiver->sound, 2, 48000, second)) << second;
 }
 
 // FFmpeg finds none in such a film.
