@@ -425,7 +425,7 @@ int64_t PlaylistOutput::CountStood() {
 }
 
 // A frame goes out until its time is over, and what a film has next is there by then. Where frames are converted, the
-// last one may still be on its way. What others send comes at their pace: a frame's length after the one before.
+// last one may still be on its way. What others send goes out at once, and the next comes a frame's length later.
 std::chrono::milliseconds PlaylistOutput::MissesFrameIn(IUnknown* source) {
     const std::chrono::milliseconds patience = RunningTransition::longestStall;
     const bool isClocked = GetState() == eZS_Running && IsClocked_I();
@@ -436,7 +436,10 @@ std::chrono::milliseconds PlaylistOutput::MissesFrameIn(IUnknown* source) {
     const int64_t length = FpsToFrameDuration(FrameAVPropsGet(last.Get()).vidProps.dblRate, kFallbackDuration);
     const ComPtr<IZRelay_I> relay = QueryFor<IZRelay_I>(source);
     const int64_t silence = relay ? relay->SilenceGet_I() : 0;    // 0: there is more than that
-    const int64_t late = std::min(IsConverting() ? stood - length : stood, silence > 0 ? silence - length : stood);
+    Z_TIME time{};
+    last->FrameTimeGet(&time);
+    const int64_t overdue = IsConverting() || (time.eFFlags & eZFF_Live) ? stood - length : stood;
+    const int64_t late = silence > 0 ? std::min(overdue, silence - length) : overdue;
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(patience - ToDuration(late));
     return std::max(left, std::chrono::milliseconds(0));
 }
