@@ -52,9 +52,8 @@ TEST_F(Output, NoClientMakesAFrameLastForHours) {
     file->PackerReceiverSet_I(owner->Identity(), 0);
     struct {
         int64_t own, set, wanted;
-    } const cases[] = {{kFrame, 3600 * kSecond, kFrame},
-                       {kFrame, kSecond / 2, kSecond / 2},
-                       {5 * kSecond, 5 * kSecond, 5 * kSecond}};
+    } const cases[] = {
+        {kFrame, 3600 * kSecond, kFrame}, {kFrame, kSecond / 2, kSecond / 2}, {5 * kSecond, 5 * kSecond, 5 * kSecond}};
     for (auto& c : cases) {
         auto setLength = [](IZFFrame_I* frame, int64_t length) {
             Z_TIME time{};
