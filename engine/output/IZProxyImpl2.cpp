@@ -48,6 +48,17 @@ void ApplyOverride(Z_VID_PROPS* props, const Z_VID_PROPS& wanted) {
     if (wanted.eScaleType) props->eScaleType = wanted.eScaleType;
 }
 
+// All that comes behind a frame waits until its time is over. Clients may change that time, but a wrong end that would
+// hold up the object for more than a second doesn't count.
+void LimitLength(IZFFrame_I* frame, const Z_TIME& before) {
+    const int64_t length = before.rtEndTime - before.rtStartTime;
+    Z_TIME time{};
+    frame->FrameTimeGet(&time);
+    if (time.rtEndTime - time.rtStartTime <= std::max(length, kSecond)) return;
+    time.rtEndTime = time.rtStartTime + length;
+    frame->FrameTimeSet(&time);
+}
+
 }    // namespace
 
 IZProxyImpl2::Stages::Stages(PropertyTree& tree, PluginList& plugins)
@@ -412,6 +423,7 @@ HRESULT IZProxyImpl2::OutputFrame(const char16_t* channel, IUnknown* sender, IZF
         FireFrame(name, shown.Get(), stages.frameSync.Get(), stages.frameData.Get());
         if (isOver()) return PACKER_E_STOPPED;
     }
+    LimitLength(shown.Get(), time);
     stages.statistics.StatsCollect(shown.Get());
     if (IZFHelper_I* helper = GetRuntimeHelper(); helper && internalReceiver_ <= 0)
         helper->PicturesExpect_I(shown.Get());

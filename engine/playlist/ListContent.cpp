@@ -28,6 +28,8 @@ bool IsEmptyList(const XMLNodePtr& document) {
 }    // namespace
 
 HRESULT ListContent::Read(const XMLNodePtr& document, const XMLNodePtr& params, bool onlyItems) {
+    // A whole list in another isn't among its items, which would be lost.
+    if (XMLParse::GetNode(document, "m_config")) return E_INVALIDARG;
     const XMLNodePtr background = XMLParse::GetNode(document, "background");
     if (background && !onlyItems) ReadBackground(background->GetChildByIndexFiltered(0), params);
 

@@ -147,6 +147,14 @@ public:
         return ReadElement(tag, 1);
     }
 
+    // Whether another element follows the one that was read.
+    bool HasMore() {
+        Tag tag;
+        for (std::string ignored; NextTag(&tag, &ignored);)
+            if (!tag.name.empty() && (tag.kind == Tag::Kind::Start || tag.kind == Tag::Kind::Empty)) return true;
+        return false;
+    }
+
     // Whether the text has the end of its first element, and whether it ends in the middle of a tag.
     bool IsWhole() const { return isWhole_; }
     bool IsTorn() const { return isTorn_; }
@@ -298,7 +306,8 @@ private:
 HRESULT Parse(const XMLNodePtr& node, std::string_view xml, bool isDocument, bool mustEnd) {
     Reader reader(xml, isDocument);
     XMLNodePtr fresh = reader.Read();
-    if (!node || !fresh || (mustEnd && !reader.IsWhole()) || (isDocument && reader.IsTorn())) return E_INVALIDARG;
+    if (!node || !fresh || (mustEnd && !reader.IsWhole())) return E_INVALIDARG;
+    if (isDocument && (reader.IsTorn() || reader.HasMore())) return E_INVALIDARG;
     node->TakeContent(*fresh);
     return S_OK;
 }

@@ -19,8 +19,8 @@ namespace nolvaret::XMLParse {
 HRESULT ParseText(const XMLNodePtr& node, std::string_view xml);
 
 // A saved document. Without the end of its outermost element it is a copy that was cut off, and an error. If it needn't
-// end, only half a tag is one. Any other element without an end keeps no elements, unless it is a title's: they follow
-// it, as those of a list do.
+// end, only half a tag is one. An element behind that end is an error too: it would be lost. Any other element without
+// an end keeps no elements, unless it is a title's: they follow it, as those of a list do.
 HRESULT ParseDocument(const XMLNodePtr& node, std::string_view xml, bool mustEnd = true);
 
 // The same from a file, in any encoding that DecodeTextBytes knows.

@@ -44,6 +44,33 @@ TEST_F(Output, FeedsTheObjectThatPlaysIt) {
     EXPECT_EQ(record.Frames().size(), 1);
 }
 
+// What comes behind it waits as long as a frame says that it lasts.
+TEST_F(Output, NoClientMakesAFrameLastForHours) {
+    ComPtr<TestFile> owner = MakeObject<TestFile>();
+    owner->Open();
+    file->SetInternalReceiver(1);
+    file->PackerReceiverSet_I(owner->Identity(), 0);
+    struct {
+        int64_t own, set, wanted;
+    } const cases[] = {
+        {kFrame, 3600 * kSecond, kFrame}, {kFrame, kSecond / 2, kSecond / 2}, {5 * kSecond, 5 * kSecond, 5 * kSecond}};
+    for (auto& c : cases) {
+        auto setLength = [](IZFFrame_I* frame, int64_t length) {
+            Z_TIME time{};
+            frame->FrameTimeGet(&time);
+            time.rtEndTime = time.rtStartTime + length;
+            frame->FrameTimeSet(&time);
+        };
+        file->onFrame = [&](IZFFrame_I* frame) { setLength(frame, c.set); };
+        Z_TIME time{};
+        owner->onFrame = [&](IZFFrame_I* frame) { frame->FrameTimeGet(&time); };
+        const ComPtr<IZFFrame_I> frame = StreamFrame(1);
+        setLength(frame.Get(), c.own);
+        file->ReceiverPutFrame_I(nullptr, nullptr, frame.Get());
+        EXPECT_EQ(time.rtEndTime - time.rtStartTime, c.wanted);
+    }
+}
+
 TEST_F(Output, CropsAndMirrorsForTheObjectThatPlaysIt) {
     ComPtr<TestFile> owner = MakeObject<TestFile>();
     owner->Open();

@@ -286,6 +286,9 @@ TEST_F(SavedList, StaysOnAirWhenADocumentHoldsNone) {
          {(folder / "cut.zpl").string(), whole.substr(0, whole.size() - 4), (folder / "page.zpl").string(),
           std::string("<broken"), std::string("<m_config>"), std::string("<m_config><file path='red'/><file path='blu"),
           std::string("<html><body/></html>"), std::string("<l><command/></l>"),
+          std::string("<m_config><file path='red'/></m_config><file path='red'/></m_config>"),
+          std::string("<file path='red'/><m_config><file path='red'/></m_config>"),
+          std::string("<m_config><m_config><file path='red'/></m_config></m_config>"),
           std::string("<playlist xmlns='urn:other'><track/></playlist>"),
           std::string("<vellplayout><files><item>END-LIST</item></files></vellplayout>")}) {
         EXPECT_TRUE(FAILED(Load(document))) << document;

@@ -101,6 +101,13 @@ TEST(XmlReader, AnOpenElementInADocumentEndsBeforeTheNextOneButInATitle) {
     EXPECT_EQ(ParseDocument(node, "<l><f/>"), E_INVALIDARG);
 }
 
+TEST(XmlReader, ADocumentIsOneElement) {
+    const XMLNodePtr node = CreateNode("n");
+    EXPECT_EQ(ParseDocument(node, "</f><!-- a --><l><f/></l>\r\n<!-- <b/> --></l>\n"), S_OK);
+    for (const char* text : {"<l><f/></l><f/></l>", "<f/><l></l>", "<l></l><f "})
+        EXPECT_EQ(ParseDocument(node, text), E_INVALIDARG) << text;
+}
+
 TEST(XmlReader, DecodesReferences) {
     struct {
         const char *text, *wanted;
