@@ -34,9 +34,9 @@ public:
 
     // ---- Entries ----
     int32_t Count() const { return static_cast<int32_t>(items_.size()); }
-    Item At(int32_t index) const;                 // empty when there is none
+    Item At(int32_t index) const;                                                        // empty when there is none
     Item Before(int32_t index) const { return At(forward_ ? index - 1 : index + 1); }    // as the list plays
-    int32_t IndexOf(const Item& item) const;      // -1 when it isn't there
+    int32_t IndexOf(const Item& item) const;                                             // -1 when it isn't there
     Item FindListItem(IUnknown* object) const;    // the item itself, or the one that plays the object
     const std::vector<Item>& Items() const { return items_; }
     Item LeaderOf(const Item& item) const;    // the last one up to it whose own start time counts

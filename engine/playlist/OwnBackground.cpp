@@ -74,7 +74,8 @@ void OwnBackground::StandInFor(const std::string& path, const Item& item) {
         WriteOption(list_.owner.Tree(), list_options::kBackground, path, "object");
     } else {
         const BStr bars(list_options::kBackground.declared);
-        if (FAILED(CreateItemObject({.path = bars, .isMedia = true}, nolvaret::Opening::Playing, nullptr, &shown))) return;
+        if (FAILED(CreateItemObject({.path = bars, .isMedia = true}, nolvaret::Opening::Playing, nullptr, &shown)))
+            return;
         list_.editor.SetBackground(shown, path);
     }
     standIn_ = shown;

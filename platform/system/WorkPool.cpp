@@ -55,7 +55,8 @@ private:
             std::thread([this] { Run(); }).detach();
             ++threads_;
         } catch (const std::exception&) {
-            // The system gives no more threads or memory. The next free one takes it; but they may all wait for just that.
+            // The system gives no more threads or memory. The next free one takes it; but they may all wait for just
+            // that.
             if (threads_ == 0) {
                 queue_.pop_back();
                 throw;
