@@ -250,8 +250,11 @@ bool PlayControl::WaitsBehindCurrent() const {
     if (now.place != Place::Ended)
         return now.place == Place::Behind && !list_.IsPlaying() && now.shown.played.IsOf(current);
     if (EndedBehind() != current) return true;
-    return current && current->Phase() == ePP_Ended && !current->HasWaitingTarget() &&
-           list_.next.HasFilmBehind(current, false);
+    if (!current) return false;
+    // A transition to the background has taken its object, and left a closed one.
+    const ePlayPhase phase = current->Phase();
+    const bool hasEnded = phase == ePP_Ended || (phase == ePP_Closed && !current->Record()->cue.IsSeeked());
+    return hasEnded && !current->HasWaitingTarget() && list_.next.HasFilmBehind(current, false);
 }
 
 // Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.

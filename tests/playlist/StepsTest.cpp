@@ -722,13 +722,21 @@ TEST(PlaylistSteps, WithoutTheRewindAStartAtTheEndEndsAgain) {
 }
 
 TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnWithWhatHasComeBehindTheEnd) {
-    OnePass list;
-    list.Set("object::playlist.eol_rewind", "false");
-    list.Add(LongFilm(), Pictures(0, 4));
-    list.Play();
-    list.record.Forget();
-    list.Add(LongFilm(), Pictures(20, 24));
-    EXPECT_EQ(list.Play(), "20-24");
+    for (const bool fadesOut : {false, true}) {
+        SCOPED_TRACE(fadesOut ? "into the background" : "");
+        OnePass list;
+        list.Set("object::playlist.eol_rewind", "false");
+        const ComPtr<IZItem> last = list.Add(LongFilm(), Pictures(0, 4));
+        if (fadesOut) {
+            list.Set("object::background", "colorbars");
+            last.As<IZProps>()->PropsSet(u"transition_out::time", u"0.2");
+        }
+        list.Play();
+        if (fadesOut) list.record.WaitForFrames(list.record.Frames().size() + 10);
+        list.record.Forget();
+        list.Add(LongFilm(), Pictures(20, 24));
+        EXPECT_EQ(list.Play(), "20-24");
+    }
 }
 
 TEST(PlaylistSteps, WithoutTheRewindAStartGoesOnBehindTheLastItemAlsoWhenThatHasLeft) {
