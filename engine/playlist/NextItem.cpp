@@ -457,7 +457,7 @@ HRESULT NextItem::SwitchTo(const Item& item, Where where, const Begin& begin) {
     }
     list_.locks.WhenFree([this] { list_.breaks.Prepare(); });    // the next item is chosen by then
     if (!list_.IsPlaying()) return S_OK;
-    list_.play.StandOn(nullptr);    // nor behind this item's last turn
+    if (!list_.play.StandsBefore(item->Identity())) list_.play.StandOn(nullptr);    // nor behind this item's last turn
 
     if (leaving == item && item->IsInBreak()) leaving = nullptr;    // as in any switch into a break
     const SwitchMode mode = where.Start() < 0 ? SwitchMode::Onward : SwitchMode::Position;

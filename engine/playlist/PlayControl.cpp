@@ -115,11 +115,9 @@ std::optional<HRESULT> PlayControl::GoToStart(double pauseSeconds, const Item& a
         left->ReturnToEnd();
     }
     if (StandsOnAwaited(awaited)) {
-        AwaitStart(awaited);    // unless the list leaves it now
-        const Item first = FindPutBefore(awaited);
-        if (!first && pauseSeconds == 0) SuspendWait();
-        if (!first) return S_OK;
-        if (const HRESULT hr = list_.position.PlaylistPosSet_I(first->Identity(), 0); FAILED(hr)) return hr;
+        const HRESULT hr = GoBeforeAwaited(awaited);
+        if (hr == PLAYLIST_S_WAITS && pauseSeconds == 0) SuspendWait();
+        if (FAILED(hr) || hr == PLAYLIST_S_WAITS) return FAILED(hr) ? hr : S_OK;
     }
     if (!WaitsBehindCurrent()) return std::nullopt;
     const History::Moment begin = History::Now();
@@ -257,20 +255,38 @@ bool PlayControl::WaitsBehindCurrent() const {
     return hasEnded && !current->HasWaitingTarget() && list_.next.HasFilmBehind(current, false);
 }
 
-// Under the background, as where "skip" has found nothing to play: that is no place that a client has chosen.
+// Under the background, as where "skip" has found nothing to play, or under the last picture of an item that was
+// removed: that is no place that a client has chosen.
 bool PlayControl::StandsOnAwaited(const Item& awaited) const {
-    return awaited && awaited == list_.items.Current() && list_.items.Background() && !list_.IsPlaying() &&
-           !Now().awaited.isSought && !WaitsBehindCurrent() && list_.next.IsEarly(awaited) &&
-           ShowsOther(list_.next.FindWait(awaited).rule);
+    if (!awaited || awaited != list_.items.Current() || Now().awaited.isSought || !list_.next.IsEarly(awaited))
+        return false;
+    if (list_.IsPlaying()) return StandsBefore(awaited->Identity());
+    return list_.items.Background() && !WaitsBehindCurrent() &&
+           (ShowsOther(list_.next.FindWait(awaited).rule) || StandsBehindRemoved());
+}
+
+// To what has been put there. PLAYLIST_S_WAITS: there is nothing, and the list waits on.
+HRESULT PlayControl::GoBeforeAwaited(const Item& awaited) {
+    AwaitStart(awaited);    // unless the list leaves it now
+    const Item first = FindPutBefore(awaited);
+    return first ? list_.position.PlaylistPosSet_I(first->Identity(), 0) : PLAYLIST_S_WAITS;
 }
 
 // A film has come in front of this item since the one before it ended. What plays first then.
 Item PlayControl::FindPutBefore(const Item& awaited) const {
+    const Standing now = Now();
     const std::vector<Item> before = list_.items.EntriesUpTo(list_.items.IndexOf(awaited));
-    const auto ended = std::ranges::find_if(before, [&, played = Now().shown.played](const Item& item) {
-        return item != awaited && played.IsOf(item);    // they may share an object
+    const auto ended = std::ranges::find_if(before, [&](const Item& item) {
+        return item != awaited && now.shown.played.IsOf(item);    // they may share an object
     });
-    return ended != before.end() ? list_.next.FindInFront(*ended, awaited, true) : Item();
+    if (ended != before.end()) return list_.next.FindInFront(*ended, awaited, true);
+    return StandsBehindRemoved() ? list_.next.FindInFront(now.passed, awaited, true) : Item();
+}
+
+bool PlayControl::StandsBehindRemoved() const {
+    const Stretch played = Now().shown.played;
+    return played != Stretch() &&
+           std::ranges::none_of(list_.items.Items(), [&](const Item& item) { return played.IsOf(item); });
 }
 
 void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWaitInside) {
@@ -280,6 +296,10 @@ void PlayControl::ChangePlaying(double pauseSeconds, Cause cause, bool keepsWait
     // By a handler of the command whose turn it is: the list goes on behind that anyhow.
     if (pauseSeconds < 0 && before == eZS_Running && list_.next.IsLeaving(list_.items.Current())) return;
     const Item awaited = pauseSeconds < 0 ? TakeAwaited() : Item();
+    if (before == eZS_Paused && StandsOnAwaited(awaited) && GoBeforeAwaited(awaited) == PLAYLIST_S_WAITS) {
+        list_.owner.Output().PauseOn_I(0);
+        return list_.FireEvent("pause", FormatFixed(0, 3));
+    }
     const Item held = WithoutCommand(list_.items.Current());
     // The operator steps through the item that the list waits for.
     if (pauseSeconds == 0 && before == eZS_Paused && held && !held->IsInterrupted()) EndWaitFor(held);
@@ -481,6 +501,7 @@ void PlayControl::PauseAtEnd(double pauseSeconds, bool isSilent) {
 }
 
 void PlayControl::PauseBefore(const Item& item, bool isSilent) {
+    StandOn(list_.items.Current());
     Change([&](Standing& now) { now.cover = {.item = item, .isHidden = true, .isSilent = isSilent}; });
     Pause(0);
 }
@@ -893,7 +914,8 @@ bool PlayControl::GoOnBehindEnd() {
 
 void PlayControl::Lose(const Item& entry, const Item& before, bool isLast) {
     const bool isEnd = isLast && !ReadOption(list_.owner.Tree(), list_options::kRewindAtEnd, "object");
-    Change([&](Standing& now) { now.Lose(entry, before, isEnd); });
+    const bool isCurrent = entry == list_.items.Current();
+    Change([&](Standing& now) { now.Lose(entry, before, isCurrent, isEnd); });
 }
 
 Item PlayControl::EndedBehind() const {

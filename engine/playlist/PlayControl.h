@@ -224,6 +224,8 @@ private:
     void StopOnAir();
     bool WaitsBehindCurrent() const;
     bool StandsOnAwaited(const ItemList::Item& awaited) const;
+    bool StandsBehindRemoved() const;
+    HRESULT GoBeforeAwaited(const ItemList::Item& awaited);
     ItemList::Item FindPutBefore(const ItemList::Item& awaited) const;
     HRESULT MoveOnAfterPause(const ItemList::Item& awaited, bool isStarted = false);
     void SetRunState(double pauseSeconds);

@@ -27,8 +27,8 @@ struct Standing {
         Stretch played{};
         uint64_t pictures = 0;    // of the output, then
     } shown;
-    // The entry behind which the list has ended, unless that is the current one: a command has led past it, or the last
-    // one has left the list since.
+    // The entry behind which the list has ended or waits, unless that is the current one: a command has led past it, or
+    // the one behind it has left the list since.
     Item passed{};
 
     // The item for whose start time the list pauses or has stopped.
@@ -74,6 +74,10 @@ struct Standing {
     void Order() { awaited.isSuspended = true; }
     // ... and it runs.
     void Run() {
+        if (cover.isHidden) {    // that picture goes now
+            shown = {};
+            passed = nullptr;
+        }
         cover = {};
         isShortStop = false;
     }
@@ -96,10 +100,10 @@ struct Standing {
         place = rewinds ? Place::Rewinds : Place::Ended;
     }
     // This entry leaves the list, and that one lay before it. isEnd: it was current, and nothing follows.
-    void Lose(const Item& entry, const Item& before, bool isEnd) {
+    void Lose(const Item& entry, const Item& before, bool isCurrent, bool isEnd) {
         if (place == Place::Begins || place == Place::Rewound) return;
         if (isEnd) place = Place::Ended;
-        if (isEnd || passed == entry) passed = before;
+        if (isCurrent || isEnd || passed == entry) passed = before;
     }
 
     // It pauses or stops until that item's start time. None: it doesn't any more.

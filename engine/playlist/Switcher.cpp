@@ -231,7 +231,7 @@ HRESULT Switcher::Enter(const Item& item) {
     // A start that finds nothing to play has no programme for those who play us by name.
     if (item != list_.items.Background()) {
         list_.owner.Output().ProgrammeSetOver_I(false);
-        list_.play.PassOverTo(nullptr);
+        if (!list_.play.StandsBefore(item->Identity())) list_.play.PassOverTo(nullptr);
     }
     const int64_t position = item->Position();
     const HRESULT hr = item->ItemPackerReceiverSet(list_.owner.Identity());

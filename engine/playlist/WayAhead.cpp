@@ -105,7 +105,7 @@ bool WayAhead::HasFilmBehind(Item item, bool now) const {
 Item WayAhead::FindInFront(const Item& from, const Item& to, bool withFilm) const {
     Item entry = from, command;
     for (int32_t left = list_.items.Count(); left > 0; --left) {
-        entry = list_.items.FindNextPlayable(entry, list_.IsLoop());
+        entry = entry ? list_.items.FindNextPlayable(entry, list_.IsLoop()) : list_.items.FindPlayableBehind({}, false);
         if (!entry || entry == to || entry == from) break;
         if (entry->IsCommand() && !command && !HasHadTurn(entry)) command = entry;
         if ((command && !withFilm) || CanPlayNow(entry)) return command ? command : entry;

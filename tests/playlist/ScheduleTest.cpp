@@ -3454,38 +3454,41 @@ TEST_F(Schedule, ExecutesACommandThatIsPutInFrontOfTheItemThatItWaitsForWithAFil
 }
 
 TEST_F(Schedule, PlaysWhatIsPutInFrontOfTheItemThatItWaitsFor) {
-    for (const std::string rule : {"stop", "pause-out", "skip"}) {
-        SCOPED_TRACE(rule);
-        ScheduledList list;
-        list.Set("rate_control", "1");
-        list.Set("object::schedule_waitstart", rule);
-        if (rule == "skip") list.Set("loop", "false");    // or it plays the first one again
-        list.AddPictures(0, 5);
-        const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
-        list.StartAt(awaited, "13:00:00");
-        const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
-        for (int i = 0; i < 2; ++i) {    // the second time too early
+    for (const std::string rule : {"stop", "pause-out", "skip"})
+        for (const bool isRemoved : {false, true}) {
+            SCOPED_TRACE(rule + (isRemoved ? ", the item before it removed" : ""));
+            ScheduledList list;
+            list.Set("rate_control", "1");
+            list.Set("object::schedule_waitstart", rule);
+            if (rule == "skip") list.Set("loop", "false");    // or it plays the first one again
+            list.AddPictures(0, 5);
+            const ComPtr<IZItem> awaited = list.AddPictures(10, 15);
+            list.StartAt(awaited, "13:00:00");
+            const eZState waits = rule == "pause-out" ? eZS_Paused : eZS_Stopped;
+            const int32_t place = isRemoved ? 0 : 1;
+            for (int i = 0; i < 2; ++i) {    // the second time too early
+                if (i > 0 && isRemoved) list.playlist->PlaylistRemoveByIndex(0, 0);
+                ASSERT_EQ(list.Start(), S_OK);
+                list.WaitForState(waits);
+            }
+            if (rule == "skip") {    // which would play it at once behind that item
+                list.Add(MakeClip({.frames = 50}), "in=1.2 out=1.4", place);
+            } else {
+                list.AddPictures(30, 35);
+                ASSERT_EQ(list.playlist->PlaylistReorder(place + 1, -1), S_OK);
+            }
+            EXPECT_EQ(list.State(), waits);
+            ComPtr<IZItem> plays;    // when the time has come
+            ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, plays.Put()), S_OK);
+            EXPECT_EQ(plays.Get(), awaited.Get());
             ASSERT_EQ(list.Start(), S_OK);
+            list.WaitForPicture(34);
             list.WaitForState(waits);
+            EXPECT_EQ(list.Pictures(), "0-4 30-34");
+            list.SetClock("13:00:00");
+            list.WaitForPicture(14);
+            EXPECT_THAT(list.Pictures(), testing::StartsWith("0-4 30-34 10-14"));
         }
-        if (rule == "skip") {    // which would play it at once behind that item
-            list.Add(MakeClip({.frames = 50}), "in=1.2 out=1.4", 1);
-        } else {
-            list.AddPictures(30, 35);
-            ASSERT_EQ(list.playlist->PlaylistReorder(2, -1), S_OK);
-        }
-        EXPECT_EQ(list.State(), waits);
-        ComPtr<IZItem> plays;    // when the time has come
-        ASSERT_EQ(list.playlist->PlaylistGetByIndex(-1, nullptr, nullptr, plays.Put()), S_OK);
-        EXPECT_EQ(plays.Get(), awaited.Get());
-        ASSERT_EQ(list.Start(), S_OK);
-        list.WaitForPicture(34);
-        list.WaitForState(waits);
-        EXPECT_EQ(list.Pictures(), "0-4 30-34");
-        list.SetClock("13:00:00");
-        list.WaitForPicture(14);
-        EXPECT_THAT(list.Pictures(), testing::StartsWith("0-4 30-34 10-14"));
-    }
 }
 
 TEST_F(Schedule, WhatItWaitsForComesNextThoughItIsMovedPastTheItemBeforeIt) {

@@ -52,8 +52,9 @@ struct StandingTest : testing::Test {
     const Event start1 = [](Standing& now) { now.Send(nullptr, {}); };
     const Event miss2 = [this](Standing& now) { now.missed = {two, 3}; };
     const Event endList = [](Standing& now) { now.End(false); }, rewind = [](Standing& now) { now.End(true); };
-    const Event lose2 = [this](Standing& now) { now.Lose(two, one, true); };    // the last one, on air or ended
-    const Event lose1 = [this](Standing& now) { now.Lose(one, nullptr, false); };
+    const Event lose2 = [this](Standing& now) { now.Lose(two, one, true, true); };    // the last one, on air or ended
+    const Event lose1 = [this](Standing& now) { now.Lose(one, nullptr, false, false); };
+    const Event leave2 = [this](Standing& now) { now.Lose(two, one, true, false); };    // others follow
     const Event seek1 = [this](Standing&) { ++one->Record()->seeks; };
 };
 
@@ -88,6 +89,9 @@ TEST_F(StandingTest, FollowsFromWhatHappens) {
         {"only a step leads on from an end", {endList, goOn}, "ended"},
         {"its last item is removed", {send2, lose2}, "ended, passed 1"},
         {"and the one before that", {endList, lose2, lose1}, "ended"},
+        {"an item is removed, and what follows is awaited", {send2, leave2}, "inside, passed 1"},
+        {"and the one before that", {send2, leave2, lose1}, "inside"},
+        {"the time of what waits unseen has come", {end1, leave2, hide2, run}, "behind"},
         {"the same before it has played", {fill, lose2}, "begins"},
         {"it was sent to what can't be opened", {send2, miss2}, "inside, missed 2"},
         {"and is sent elsewhere", {send2, miss2, send1}, "inside"},
