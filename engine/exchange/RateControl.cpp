@@ -19,7 +19,7 @@ bool RateControl::SetsPace(const PropertyTree& options) { return SetsPace(ReadOp
 
 int32_t RateControl::GetMode() const {
     const int32_t mode = mode_.Get();
-    return mode >= Off && mode <= kWaitForReaders ? mode : Clock;
+    return mode >= Off && mode < 2 * kWaitForReaders ? mode : Clock;
 }
 
 RateControl::RateControl(PropertyTree& tree) : tree_(tree) {

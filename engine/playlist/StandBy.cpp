@@ -192,7 +192,10 @@ bool StandBy::Wait::ForAny(const Item& first) {
     }
     const std::vector<Item> coming = list_.outlook.FindCandidates(first);
     const bool awaitsSender = std::ranges::any_of(coming, Outlook::IsRemote);
-    if (!awaitsSender && disks->folders.empty() && (coming.empty() || !IsMachineShort())) return false;
+    if (!awaitsSender && disks->folders.empty()) {
+        if (coming.empty() || !IsMachineShort()) return false;
+        disks->wereOut = true;    // also if that is over before the look begins
+    }
     const std::future<void> look = StartWork([disks] {
         while (disks->areAwaited && (std::ranges::any_of(disks->folders, IsDiskOut) || IsMachineShort())) {
             disks->wereOut = true;

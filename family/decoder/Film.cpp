@@ -336,17 +336,24 @@ void Film::FindStart(const SeekTo& to) {
     if (to.time == kNoTime) return Finish(FindKey());
     hasJoint_ |= clock_.HasJumped(main_);
     int64_t time = to.time, strayedTo = -1;
+    bool mayStray = true;
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
+        if (strayedTo > 0 && back > whole_->duration / 8) {    // no part is as long: the film only pauses here
+            mayStray = false;
+            strayedTo = -1;
+            back = to.lead;
+        }
         bool fromStart = time - back <= whole_->start;
         lacksServer_ = false;
         int64_t byte = to.byte;
         if (strayedTo > 0) byte = std::max<int64_t>(1, strayedTo - av_rescale(File()->Size(), back, whole_->duration));
         if (!Jump(time - back, fromStart, byte) && !fromStart) fromStart = Jump(0, true);
         if (lacksServer_) return Finish(Result::Broken);    // else it would go on where it stands
-        const std::optional<Result> found = fromStart ? FindKey(false) : ReadToKey(time, time - back);
+        const std::optional<Result> found =
+            fromStart ? FindKey(false) : ReadToKey(time, mayStray ? time - back : whole_->start);
         const bool mayLieBefore = !found || found == Result::End;
         if (!mayLieBefore || fromStart) return Finish(found.value_or(Result::End));
-        if (HasStrayed(time - back)) strayedTo = lastByte_;
+        if (mayStray && HasStrayed(time - back)) strayedTo = lastByte_;
         if (File() && File()->HasGrown() && lastByte_ >= 0) time = std::min(time, lastTime_);    // there it ends by now
         Hold hold(reading_.lock);
         reading_.queues.Clear();

@@ -250,7 +250,10 @@ void FindJoints(PartSearch& search, int64_t end, std::vector<FilmPart>* parts) {
                 if (!middle || middle->byte >= to.byte) break;
                 (hasJumped(from, *middle) ? to : from) = *middle;
             }
-            if (auto part = search.Joint(from.byte, to.byte, parts->back())) parts->push_back(std::move(*part));
+            if (auto part = search.Joint(from.byte, to.byte, parts->back()))
+                parts->push_back(std::move(*part));
+            else if (isLate())
+                return;    // it only has fewer bytes there
         }
 }
 

@@ -126,7 +126,8 @@ HRESULT SpanReader::FindOrigin(int64_t time, int64_t heard) {
     if (HasPictures()) {
         DecodedPicture decoded;
         status = Shown().Next(&decoded, heard);
-        if (status == ReadStatus::End && !demuxer_.IsNetwork() && !demuxer_.WasBroken()) {
+        const bool isAllRead = demuxer_.NextTime(choice_.Shown()) == kNoTime;    // else memory ran out
+        if (status == ReadStatus::End && isAllRead && !demuxer_.IsNetwork() && !demuxer_.WasBroken()) {
             undecodable_.insert(choice_.Shown());
             if (HRESULT hr = OpenStreams(); FAILED(hr)) return hr;
             demuxer_.Seek(info_->start, 0);

@@ -69,18 +69,20 @@ bool TornPictures::Picture::LacksRows(int height) const {
 }
 
 // It refers to pictures that were decoded since the last whole image that is shown before it. What is shown before that
-// image doesn't count.
+// image doesn't count. Some pictures tell no time, as behind the key frames of a DVD.
 bool TornPictures::IsTorn(std::deque<Picture>::reverse_iterator picture, int height) {
     if (picture == pictures_.rend()) return false;
-    const auto image = std::find_if(picture, pictures_.rend(),
-                                    [&](const Picture& each) { return each.isImage && each.shown <= picture->shown; });
+    const auto image = std::find_if(picture, pictures_.rend(), [&](const Picture& each) {
+        return each.isImage && (picture->shown == AV_NOPTS_VALUE || each.shown <= picture->shown);
+    });
     const int64_t from = image == pictures_.rend() ? AV_NOPTS_VALUE : image->shown;
     const auto end = image == pictures_.rend() ? image : std::next(image);
     for (auto each = picture; each != end; ++each) {
         // A second field may come in a packet of its own, and is told with the first.
         const auto before = std::next(each);
         const bool isSecond = each->IsEmpty() && before != pictures_.rend() && before->fields.count > 0;
-        const bool counts = each == picture || (each->isReference && each->shown >= from);
+        const bool counts =
+            each == picture || (each->isReference && (each->shown == AV_NOPTS_VALUE || each->shown >= from));
         if (counts && (each->hasHole || (!isSecond && each->LacksRows(height)))) return true;
     }
     return picture->isTorn;

@@ -61,8 +61,15 @@ private:
                 queue_.pop_back();
                 throw;
             }
+            LookAgain();
+        }
+    }
+
+    void LookAgain() REQUIRES(lock_) {
+        try {
             later_.emplace(Clock::now() + kTryAgain, nullptr);
             timerWake_.notify_one();
+        } catch (const std::bad_alloc&) {    // then the next free one takes it
         }
     }
 

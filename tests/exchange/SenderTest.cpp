@@ -144,7 +144,7 @@ TEST_F(SenderTest, InDirectModeItWaitsAgainWithWhatFollowsAFlush) {
 TEST_F(SenderTest, TheClockSetsThePaceOnceTheModeIsGoneOrMakesNoSense) {
     sender->SenderOpen_I();
     int number = 0;
-    for (const char* senseless : {"", "7", "-1"}) {
+    for (const char* senseless : {"", "8", "-1"}) {
         sender->tree.Set("rate_control", 2);
         auto put = std::async(std::launch::async, [&] { return sender->Put(number++, eZFF_Break); });
         while (sender->Stat("rate_control") != "direct_wait") std::this_thread::yield();
