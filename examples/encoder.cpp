@@ -61,6 +61,7 @@ public:
         while (!waiting_.empty()) WritePicture();
         close(picture_);
         waitpid(process_, nullptr, 0);
+        std::printf("frames=%d\n", frames_);
     }
 
     // The output's clock is the number of frames that have come, whatever their own times say.
@@ -69,6 +70,7 @@ public:
         uint8_t* bytes = nullptr;
         frame->FrameAudioGetBytes(&size, &bytes);
         Write(sound_, bytes, size);
+        ++frames_;
         waiting_.emplace_back(frame);
         if (waiting_.size() > kPicturesBehind) WritePicture();
     }
@@ -89,7 +91,7 @@ private:
     }
 
     pid_t process_;
-    int picture_, sound_;
+    int picture_, sound_, frames_ = 0;
     std::deque<ComPtr<IZFrame>> waiting_;    // their pictures aren't written yet
 };
 

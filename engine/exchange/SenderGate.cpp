@@ -112,6 +112,8 @@ private:
             hr = Z_E_TIMEOUT;
         else if (offered_.object)
             hr = offered_.object->ObjectFrameGet(frame.Put(), u"max_wait=0 pixel_format=default");
+        // Nobody draws on it here, so it needs no picture of its own.
+        if (const ComPtr<IZFFrame_I> shown = frame.As<IZFFrame_I>()) shown->FrameTakeBack_I(true);
         answer.Put(frame ? S_OK : FAILED(hr) ? hr : E_UNEXPECTED);
         return request.IsTakenWhole() && (!frame || SUCCEEDED(frames_->PutFrame(frame.Get(), answer)));
     }

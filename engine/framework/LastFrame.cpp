@@ -13,6 +13,15 @@
 #include "proptree/XmlReader.h"
 
 namespace nolvaret {
+namespace {
+
+int64_t PictureId(const ComPtr<IZFrame>& frame) {
+    int64_t id = 0;
+    frame.As<IZFFrame_I>()->FrameVideoIdGet_I(&id);
+    return id;
+}
+
+}    // namespace
 
 void LastFrame::Clear() {
     ComPtr<IZFFrame_I> last;    // goes with the lock free
@@ -54,7 +63,14 @@ HRESULT LastFrame::Get(IZFrame** frame, const char16_t* params) {
         const std::string name = GetNodeAttribute(options, "pixel_format", "");
         const uint32_t format = ParsePixelFormatName(name);
         const bool asItIs = EqualNoCase(name, "default");
-        return shown->FrameClone(frame, eZFC_Reference, asItIs ? eZFCC_Default : format ? eZFCC(format) : eZFCC_ARGB32);
+        const eZFCC wanted = asItIs ? eZFCC_Default : format ? eZFCC(format) : eZFCC_ARGB32;
+        ComPtr<IZFrame> own;
+        if (HRESULT hr = shown->FrameClone(own.Put(), eZFC_Reference, wanted); FAILED(hr)) return hr;
+        // A client may draw on it, and others show the same picture.
+        if (PictureId(own) == PictureId(shown))
+            if (HRESULT hr = own.As<IZFFrame_I>()->FrameLend_I(); FAILED(hr)) return hr;
+        *frame = own.Detach();
+        return S_OK;
     });
 }
 

@@ -52,8 +52,8 @@ void ConverterSound::EndBeforeMix() {
 
 void ConverterSound::BeginNext() {
     Hold hold(lock_);
-    wasLive_ = hasFaded_ = false;
-    heard_.samples.clear();
+    wasLive_ = false;
+    heard_ = {};
 }
 
 int32_t ConverterSound::NextSamples(const Z_AUD_PROPS& format, double duration) {
@@ -81,7 +81,7 @@ void ConverterSound::LeaveOut(const Z_TIME& time) {
 void ConverterSound::PutBack() {
     Hold hold(lock_);
     feeder_.PutBack();
-    hasFaded_ = hadFaded_;
+    heard_ = before_;
 }
 
 int64_t ConverterSound::MadeUp() {
@@ -102,19 +102,20 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
     frame->FrameAudioGetBytes(&bytes, &block);
     const auto isHeard = [](uint8_t byte) { return byte != 0; };
     const std::span content(block, block ? bytes : 0);
-    const bool isMuted = IsPauseRepeat(flags) && !standsIn && std::ranges::none_of(content, isHeard),
-               stands = isMuted || standsIn || ((flags & eZFF_AddedFrame) && standsInSilence_);
-    hadFaded_ = hasFaded_;
-    hasFaded_ = stands && !heard_.samples.empty() && (hadFaded_ || isMuted || isFeed_);
-    if (!AudioPropsIsValid(&format) || content.size() < kLeastBytes) return;
-    const bool isOther = isFeed_ && !isFeed;    // a nested list goes on with a film, which keeps its sound
-    if (!stands) {
-        const bool hasEnded = (flags & eZFF_Last) && !isFeed;    // a film, with its own last sample
-        heard_.samples.assign(content.begin(), hasEnded ? content.begin() : content.end());
-        heard_.format = format;
-        isFeed_ = isFeed;
-    }
-    if (hasFaded_ == hadFaded_ || (hadFaded_ && isOther)) return;
+    const bool hasSound = AudioPropsIsValid(&format) && content.size() >= kLeastBytes;
+    HeardSource::Kind kind = HeardSource::None;
+    if (standsIn)
+        kind = HeardSource::StandsIn;
+    else if (IsPauseRepeat(flags) && std::ranges::none_of(content, isHeard))
+        kind = HeardSource::Muted;
+    else if ((flags & eZFF_AddedFrame) && standsInSilence_)
+        kind = HeardSource::StandsIn;
+    else if (hasSound)
+        kind = isFeed ? HeardSource::Feed : flags & eZFF_Last ? HeardSource::FilmEnd : HeardSource::Film;
+    before_ = heard_;
+    const HeardSource::Step step = heard_.Take(kind);
+    if (hasSound && kind == heard_.last) heard_.sound = {{content.begin(), content.end()}, format};
+    if (!hasSound || step == HeardSource::GoesOn) return;
 
     // The rest of what is heard, or of the silence, may come with this frame.
     const auto samplesTo = [&](auto place) {
@@ -122,10 +123,10 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
     };
     ZAudioBuffer2 sound;
     sound.PutInterleaved(&format, block, bytes, true, false);
-    if (hasFaded_) {
+    if (step == HeardSource::FadesOut) {
+        const auto& [samples, own] = heard_.sound;
         ZAudioBuffer2 before;
-        before.PutInterleaved(&heard_.format, heard_.samples.data(), static_cast<int64_t>(heard_.samples.size()), true,
-                              false);
+        before.PutInterleaved(&own, samples.data(), static_cast<int64_t>(samples.size()), true, false);
         SoundEnd end;
         end.Note(before, before.GetLengthSamples());
         const int32_t heard = samplesTo(std::find_if(content.rbegin(), content.rend(), isHeard).base());
@@ -183,7 +184,7 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
             SetFormat(wanted);
         else
             buffer_.Reset(false);
-        wasSilent_ = true;
+        last_.place = Input::BehindSilence;
         SetNodeAttribute(statistics, kLengthStatistic, 0.0);
         return;
     }
@@ -200,7 +201,6 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
         // The repeat before may still wait to be sent, and its sound with it.
         buffer_.SetBreakMark(!IsPauseRepeat(flags));
         join_ = {.goesOn = seam.splices || IsPauseRepeat(flags), .isSpliced = seam.splices};
-        wasSilent_ = standsInSilence_;
     }
     const Z_AUD_PROPS source = frame_times::AtSpeed(input.props.audProps, speed);
     const int32_t held = buffer_.GetLengthSamples();
@@ -211,6 +211,11 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
     const bool hasNewRate = frameRate != last_.frameRate || source.nSamplesPerSec != last_.sourceRate;
     // At a live Break the output frames are counted anew, while the sound goes on.
     const bool isMoved = flags & eZFF_Live ? LeavesTimeline(flags) : hasNewRate;
+    Input::Place place = last_.place;
+    if (begins)
+        place = standsInSilence_ ? Input::BehindSilence : Input::Follows;
+    else if (place != Input::BehindSilence)
+        place = seam.heard == 0 && (isMoved || place == Input::Moved) ? Input::Moved : Input::Follows;
     last_ = {
         .sourceRate = source.nSamplesPerSec,
         .frameRate = frameRate,
@@ -218,7 +223,7 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
         .end = end,
         .lead = begins || hasNewRate ? FindLead(source, input.props.vidProps.dblRate, frameRate) : last_.lead,
         .isLast = (flags & eZFF_Last) != 0,
-        .seeksPlace = !begins && seam.heard == 0 && (last_.seeksPlace || isMoved),
+        .place = place,
     };
     WriteLengthStatistic(statistics);
 }
@@ -237,9 +242,9 @@ int32_t ConverterSound::FindLead(const Z_AUD_PROPS& source, double inputRate, do
 // where a stream has sound again.
 void ConverterSound::Align(int64_t start) {
     if (buffer_.GetFirstMark() >= 0) return;
-    const bool wasSilent = buffer_.GetLengthSamples() > 0 && std::exchange(wasSilent_, false);
-    if (!std::exchange(last_.seeksPlace, false) && !wasSilent) return;
     const int32_t held = buffer_.GetLengthSamples(), rate = buffer_.Format().nSamplesPerSec;
+    if (last_.place == Input::Follows || held == 0) return;
+    const bool wasSilent = std::exchange(last_.place, Input::Follows) == Input::BehindSilence;
     const double wanted = static_cast<double>(last_.end - start) * rate / kSecond;
     const int32_t late = held + buffer_.Delay() - static_cast<int32_t>(std::lround(wanted));
     if (late > last_.lead)

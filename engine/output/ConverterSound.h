@@ -3,6 +3,7 @@
 #include "audio/AudioFeeder.h"
 #include "foundation/FrameInterfaces.h"
 #include "foundation/RefTime.h"
+#include "output/HeardSource.h"
 #include "platform/system/Lock.h"
 #include "proptree/Node.h"
 #include "video/FrameContent.h"
@@ -93,13 +94,14 @@ private:
     AudioFeeder feeder_ GUARDED_BY(lock_);    // counts from the first frame to the last, whatever becomes of the buffer
     ZAudioCalc passThroughClock_ GUARDED_BY(lock_);    // sample counts of frames that pass
     struct Input {
-        int32_t sourceRate = 0;     // in samples a second of the output
-        double frameRate = 0;       // of the output
-        double speed = 1;           // of playback
-        int64_t end = 0;            // on the timeline of the output frames
-        int32_t lead = 0;           // see AudioFeeder
-        bool isLast = false;        // no other one may follow
-        bool seeksPlace = false;    // the next frame looks where its sound is
+        enum Place { Follows, Moved, BehindSilence };
+        int32_t sourceRate = 0;    // in samples a second of the output
+        double frameRate = 0;      // of the output
+        double speed = 1;          // of playback
+        int64_t end = 0;           // on the timeline of the output frames
+        int32_t lead = 0;          // see AudioFeeder
+        bool isLast = false;       // no other one may follow
+        Place place = Follows;     // of its sound: see Align
     };
     Input last_ GUARDED_BY(lock_);    // that had sound
     struct Join {
@@ -107,20 +109,13 @@ private:
         bool isSpliced = false;    // as in a transition
         int32_t ahead = 0;         // samples behind the mark that have been heard all the same
     };
-    Join join_ GUARDED_BY(lock_);                 // where the last stretch began
-    bool wasLive_ GUARDED_BY(lock_) = false;      // the last input, from the same source
-    bool wasSilent_ GUARDED_BY(lock_) = false;    // the same behind pictures without sound
-    int64_t madeUp_ GUARDED_BY(lock_) = 0;        // see MadeUp
+    Join join_ GUARDED_BY(lock_);               // where the last stretch began
+    bool wasLive_ GUARDED_BY(lock_) = false;    // the last input, from the same source
+    int64_t madeUp_ GUARDED_BY(lock_) = 0;      // see MadeUp
     bool standsInSilence_ GUARDED_BY(lock_) = false;
-    struct Sound {
-        std::vector<uint8_t> samples{};
-        Z_AUD_PROPS format{};
-    };
-    Sound ending_ GUARDED_BY(lock_);             // the last frame's, if its end was made up
-    Sound heard_ GUARDED_BY(lock_);              // with the last frame of the same source that had its own
-    bool isFeed_ GUARDED_BY(lock_) = false;      // has sent that
-    bool hasFaded_ GUARDED_BY(lock_) = false;    // since then
-    bool hadFaded_ GUARDED_BY(lock_) = false;    // the same before this frame
+    FrameSound ending_ GUARDED_BY(lock_);     // the last frame's, if its end was made up
+    HeardSource heard_ GUARDED_BY(lock_);     // up to the last frame
+    HeardSource before_ GUARDED_BY(lock_);    // without that
 };
 
 }    // namespace nolvaret

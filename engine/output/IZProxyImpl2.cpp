@@ -304,6 +304,8 @@ HRESULT IZProxyImpl2::RouteOutputFrame(const char16_t* channel, IUnknown* source
         frame = own.Get();
         MarkCorrected(frame, Identity());
     }
+    // Also where it converts them itself.
+    if (isItem && correction.eInterlace == eZI_Progressive) input.vidProps.eInterlace = eZI_Progressive;
     Formats().ResolveOutputFormat(&input, &output, state);
     if (Formats().GetAudio(eZFT_Convert).nChannels < 0) SilenceMeters(&input);
     frame->FrameAVPropsSet(&input);

@@ -144,6 +144,28 @@ TEST(FileObject, GivesItsLastFrame) {
     EXPECT_EQ(PictureOf(frame.Get()).fccType, eZFCC_UYVY);
 }
 
+TEST(FileObject, WhatAClientDrawsOnItsLastFrameIsntOnAir) {
+    TestFile player(TestFile::Client);
+    ASSERT_EQ(player.Load("colorbars-pal"), S_OK);
+    ASSERT_EQ(player.file->FilePlayStart(), S_OK);
+    const auto get = [&](int32_t* size) {
+        ComPtr<IZFrame> frame;
+        uint8_t* pixels = nullptr;
+        EXPECT_EQ(player.object->ObjectFrameGet(frame.Put(), u"max_wait=60000 pixel_format=default"), S_OK);
+        EXPECT_EQ(frame->FrameVideoGetBytes(size, &pixels), S_OK);
+        return std::pair(frame, pixels);
+    };
+    int32_t size = 0;
+    const auto [drawn, pixels] = get(&size);
+    const std::vector<uint8_t> bars(pixels, pixels + size);
+    std::fill_n(pixels, size, 200);
+    uint8_t* again = nullptr;
+    drawn->FrameVideoGetBytes(nullptr, &again);
+    EXPECT_EQ(again, pixels);    // it stays where it was drawn
+    const auto [next, shown] = get(&size);
+    EXPECT_TRUE(std::equal(bars.begin(), bars.end(), shown));
+}
+
 TEST(FileObject, ObeysCommands) {
     TestFile player;
     ASSERT_EQ(player.Load("colorbars-pal"), S_OK);

@@ -72,6 +72,26 @@ TEST(ListOutput, FieldsRunBackwardsAlsoWhereTheClientKnowsTheirOrder) {
         }
 }
 
+// Both fields stay in each picture, where the list converts the film and where that does so itself.
+TEST(ListOutput, AFilmThatTheClientKnowsToBeProgressiveStaysWhole) {
+    for (const char16_t* isConverted : {u"false", u"true"}) {
+        KeepingList list;
+        const Z_VID_PROPS video{eZVF_Custom, eZFCC_UYVY, 64,   48,           0,        eZI_Progressive,
+                                4,           3,          50.0, eZST_Default, eZ3D_None};
+        const ComPtr<IZItem> item = list.Add(MakeInterlacedClip());
+        for (const auto& format : {list.playlist.As<IZFormat>(), item.As<IZFormat>()})
+            format->FormatVideoSet(eZFT_Convert, &video);
+        item.As<IZProps>()->PropsSet(u"object::internal.convert_frame", isConverted);
+        item.As<IZProps>()->PropsSet(u"file::interlace", u"progressive");
+        const std::vector<KeptFrame> frames = list.PlayToEnd();
+        ASSERT_GE(frames.size(), 20);
+        for (const KeptFrame& frame : frames) {
+            EXPECT_NEAR(frame.video[24 * 128 + 33], 200, 4) << ToUtf8(isConverted);
+            EXPECT_NEAR(frame.video[25 * 128 + 33], 100, 4) << ToUtf8(isConverted);
+        }
+    }
+}
+
 TEST(ListOutput, TurnsTheOrderOfFieldsRoundOnce) {
     for (bool isList : {false, true}) {
         KeepingList list;

@@ -177,9 +177,13 @@ TEST_F(Zplay, TheEncoderExampleRecordsEveryFrameWithItsLogo) {
     Play("-i 1:white.png white -p duration=0.1");
     std::set<std::string> pictures;
     for (const char* logo : {"black.png", "white.png"}) {
-        Run(ENCODER, std::string("out.mkv ") + logo + " film.mkv");
+        // While the machine is too slow for the film, the channel repeats a picture.
+        const Texts sent = Run(ENCODER, std::string("out.mkv ") + logo + " film.mkv").All("frames=");
+        ASSERT_THAT(sent, SizeIs(1));
+        const size_t frames = std::stoul(sent[0]);
+        EXPECT_GE(frames, 5);
         const Texts recorded = Play("-l out.mkv").All(" crc=");
-        EXPECT_THAT(recorded, SizeIs(5));
+        ASSERT_THAT(recorded, SizeIs(frames));
         pictures.insert(recorded.front());
     }
     EXPECT_THAT(pictures, SizeIs(2));
