@@ -221,6 +221,10 @@ TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
         list.record.WaitForFrames(8);
         if (turn != 0) list.file->FileRateSet(turn);
         list.file->FilePlayPause(0);
+        // The picture before stands until then.
+        while (static_cast<CCoZPlaylist*>(list.playlist.Get())->PauseAwaitsPicture()) std::this_thread::yield();
+        list.record.Forget();
+        list.record.WaitUntil([](auto& entries) { return entries.size() > 1; });
         int stands = list.Held();
         for (int i = 0; i < 4; ++i) {
             list.file->FilePlayPause(0);
