@@ -109,8 +109,11 @@ HRESULT CCoZFile::FollowRange() {
     const FilmRange range = PresentRange();
     const bool isBefore = position < range.in, isOutside = isBefore || position > range.Latest();
     const bool isOver = range.IsBehind(position, rate_);
-    // What runs has left its range and ends with its next frame: a jump would show an old picture first.
-    const bool runsOut = isOver && IsPlaying() && !StandsInPause();
+    // What runs has left its range and ends with its next frame: a jump would show an old picture first. So does an
+    // advert that a client ends in a pause, by a range without room for a picture. News go back to their film at once.
+    const bool isEnded = range.HasOut() && EndForPictures(range.in, range.out) > range.out;
+    const bool stands = StandsInPause() && (!isEnded || programme_.IsInterrupted());
+    const bool runsOut = isOver && IsPlaying() && !stands;
     const bool hasEnded = stretch_.Get().HasEnded();
     if (runsOut && hasEnded) return S_OK;
     // A closed film begins at its in point, wherever it was left.

@@ -218,7 +218,10 @@ HRESULT IZProxyImpl2::PauseAndConvert(const char16_t* channel, IUnknown* source,
             Passage::TellHeldBefore(TimeOf(frame).rtStartTime - before.rtStartTime,
                                     before.rtEndTime - before.rtStartTime);
             SideDataSet(earlier.Get(), kCueTold, 1);
-            const HRESULT held = PauseAndConvert(channel, source, earlier.Get());
+            // Behind a turn it comes again first, or the film would go on beside a later one that nobody has seen.
+            const bool hasTurned = PlaysBackwards(source) != bool(before.eFFlags & eZFF_Reverse);
+            if (hasTurned) Passage::TellShown();
+            const HRESULT held = hasTurned ? E_ABORT : PauseAndConvert(channel, source, earlier.Get());
             const bool follows = Passage::TellFollows();
             if (FAILED(held)) return held;
             if (IsDeliveryRecalled() || !follows) return E_ABORT;    // a start may have come behind that seek

@@ -1089,6 +1089,18 @@ TEST(BreaksPlay, AnItemDoesntComeBackThatEndsBeforeThemByNow) {
     }
 }
 
+TEST(BreaksPlay, ShowNothingMoreWhenAClientEndsThemInAPause) {
+    OnePass list;
+    const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));
+    const ComPtr<IZItem> advert = AddFilm(item, 0.4, 100);
+    AtPicture(list, 102, [&] {
+        list.file->FilePlayPause(0);
+        EXPECT_EQ(advert.As<IZFile>()->FileInOutSet(0, 0.001), S_OK);
+        list.Start();
+    });
+    EXPECT_EQ(list.Play(), "0-10 100-102 11-29");
+}
+
 TEST(BreaksPlay, DontComeAgainBehindANewInPoint) {
     OnePass list;
     const ComPtr<IZItem> item = list.Add(LongFilm(), Pictures(0, 29));

@@ -206,8 +206,11 @@ TEST(Operator, EachStepShowsItsPictureOnceAtEveryRate) {
 }
 
 TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
-    for (double rate : {3, 4, -2}) {
-        SCOPED_TRACE(rate);
+    const struct {
+        double rate, turn = 0;    // just before the pause
+    } cases[] = {{3}, {4}, {-2}, {2, -1}, {3, -1}, {4, -1}, {-2, 1}};
+    for (const auto [rate, turn] : cases) {
+        SCOPED_TRACE(testing::Message() << rate << ", then " << turn);
         Operator list;
         list.Set("active_frc", "1");
         list.Set("rate_control", "1");
@@ -216,11 +219,16 @@ TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
         list.file->FileRateSet(rate);
         ASSERT_EQ(list.Start(), S_OK);
         list.record.WaitForFrames(8);
+        if (turn != 0) list.file->FileRateSet(turn);
         list.file->FilePlayPause(0);
+        // The picture before stands until then.
+        while (static_cast<CCoZPlaylist*>(list.playlist.Get())->PauseAwaitsPicture()) std::this_thread::yield();
+        list.record.Forget();
+        list.record.WaitUntil([](auto& entries) { return entries.size() > 1; });
         int stands = list.Held();
         for (int i = 0; i < 4; ++i) {
             list.file->FilePlayPause(0);
-            list.Stands(stands += rate > 0 ? 1 : -1, "a step");
+            list.Stands(stands += (turn != 0 ? turn : rate) > 0 ? 1 : -1, "a step");
         }
     }
 }
