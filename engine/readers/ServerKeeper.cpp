@@ -4,9 +4,11 @@
 #include <sys/eventfd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <thread>
 
 #include "platform/system/ComCall.h"
+#include "platform/system/File.h"
 #include "platform/system/Thread.h"
 
 namespace nolvaret {
@@ -17,6 +19,7 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
+constexpr auto kRestAfterLack = 200ms;
 constexpr auto kAskEvery = 50ms;    // who waits for a server may give up
 constexpr auto kLookAtProcesses =
     100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
@@ -44,7 +47,10 @@ ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused, c
     if (!entry) {
         ++waiting_;
         waitingForUnused_ += unused;
-        while (!(entry = FindIdle(unused)) && !givesUp() && Clock::now() >= noStartsUntil_ && Wake()) {
+        const auto mayCome = [&]() REQUIRES(lock_) {
+            return Clock::now() >= noStartsUntil_ || Count(State::Starting) > 0;
+        };
+        while (!(entry = FindIdle(unused)) && !givesUp() && mayCome() && Wake()) {
             const Clock::time_point deadline = std::max(asked, lastReady_) + timeout;    // its turn may come later
             if (Clock::now() < deadline)
                 changed_.wait_until(hold, std::min(deadline, Clock::now() + kAskEvery));
@@ -129,12 +135,17 @@ void ServerKeeper::Round() {
     });
     if (!NeedsAnother()) return Sleep();
     lock_.unlock();
-    std::shared_ptr<ServerProcess> started = StartServerProcess();
+    std::shared_ptr<ServerProcess> started;
+    const HRESULT hr = StartServerProcess(&started);
     lock_.lock();
-    if (started)
+    if (SUCCEEDED(hr)) {
         entries_.push_back({std::move(started)});
-    else
+    } else if (hr == E_OUTOFMEMORY) {
+        noStartsUntil_ = Clock::now() + kRestAfterLack;
+        changed_.notify_all();
+    } else {
         NoteFailure(false);
+    }
 }
 
 void ServerKeeper::Look(Entry& entry, const Entry* spare) {
@@ -176,17 +187,15 @@ bool ServerKeeper::NeedsAnother() {
     return starting + Count(State::Idle) < waiting_ + spares || starting + unused < waitingForUnused_;
 }
 
-std::shared_ptr<ServerProcess> ServerKeeper::StartServerProcess() {
-    std::shared_ptr<ServerProcess> server;
-    const HRESULT hr = ComCall([&] {
+HRESULT ServerKeeper::StartServerProcess(std::shared_ptr<ServerProcess>* server) {
+    return ComCall([&] {
         Descriptor ours, theirs;
-        if (!Link::MakePair(&ours, &theirs)) return E_FAIL;
-        server = std::make_shared<ServerProcess>(std::move(ours));
-        server->frames = MakeFrameImporter();
-        if (!server->frames) return CO_E_CLASS_CREATE_FAILED;
-        return server->process.Start(program_, arguments_, theirs, {kHeapSettings});
+        if (!Link::MakePair(&ours, &theirs)) return ResultOfErrno(errno);
+        *server = std::make_shared<ServerProcess>(std::move(ours));
+        (*server)->frames = MakeFrameImporter();
+        if (!(*server)->frames) return CO_E_CLASS_CREATE_FAILED;
+        return (*server)->process.Start(program_, arguments_, theirs, {kHeapSettings});
     });
-    return SUCCEEDED(hr) ? server : nullptr;
 }
 
 void ServerKeeper::StopServerProcess(Entry& entry) {

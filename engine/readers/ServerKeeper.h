@@ -23,7 +23,8 @@ public:
     ServerKeeper(std::string program, std::vector<std::string> arguments);
 
     // Null when no server got ready: eight starts failed, or one took longer than `timeout`. For the next ten seconds
-    // none is tried, and the answer comes at once. Null also soon after `givesUp` says yes.
+    // none is tried, and the answer comes at once. Null also soon after `givesUp` says yes, and while the system lacks
+    // threads or descriptors: that is no failure, and the next call may get a server.
     ServerLease Lend(
         std::chrono::milliseconds timeout, bool unused, const std::function<bool()>& givesUp = [] { return false; });
 
@@ -48,7 +49,7 @@ private:
     void Look(Entry& entry, const Entry* spare) REQUIRES(lock_);
     void LookForGreeting(Entry& entry) REQUIRES(lock_);
     bool NeedsAnother() REQUIRES(lock_);
-    std::shared_ptr<ServerProcess> StartServerProcess();
+    HRESULT StartServerProcess(std::shared_ptr<ServerProcess>* server);
     void StopServerProcess(Entry& entry) REQUIRES(lock_);
     void NoteFailure(bool endsRound) REQUIRES(lock_);
     void Sleep() REQUIRES(lock_);

@@ -1,18 +1,31 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <nolvaret/Ids.h>
+#include <pthread.h>
 #include <sys/ptrace.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cerrno>
 #include <csignal>
 
 #include "platform/com/Registration.h"
 #include "readers/ServerKeeper.h"
 #include "readers/ServerLaunch.h"
+#include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 #include "tests/server/Processes.h"
+
+static std::atomic<int> threadsRefused{0};
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread, const pthread_attr_t* how,
+                                                                     void* (*run)(void*), void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return threadsRefused > 0 && threadsRefused-- > 0 ? EAGAIN : create(thread, how, run, argument);
+}
 
 namespace nolvaret {
 namespace {
@@ -73,6 +86,36 @@ TEST(ServerKeeper, ReapsAServerThatDiedUnderADebugger) {
     WaitUntil([&] { return keeper.use_count() == 1; });
     EXPECT_TRUE(Children().empty());
     if (!isAttached) GTEST_SKIP() << "this user may not trace processes";
+}
+
+TEST(ServerKeeper, StartsServersAgainAsSoonAsTheSystemHasDescriptors) {
+    auto keeper = KeeperOf(GetServerExePath());
+    const ServerLease first = keeper->Lend(60s, false);
+    WaitUntil([] { return Children().size() == 2; });    // and a spare
+    rlimit usual{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+    const rlimit full{0, usual.rlim_max};
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &full), 0);
+    const ServerLease spare = keeper->Lend(60s, false);
+    ServerLease next = keeper->Lend(60s, false);
+    ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+    EXPECT_TRUE(spare);
+    EXPECT_FALSE(next);
+    const auto latest = std::chrono::steady_clock::now() + 5s;    // half the rest after a failure
+    while (!next && std::chrono::steady_clock::now() < latest) next = keeper->Lend(60s, false);
+    EXPECT_TRUE(next);
+}
+
+TEST(ServerKeeper, AFilmThatHasLostItsServerGoesOnOnceThereAreThreads) {
+    const Player player(MakeClip({}));
+    const auto hosted = player.packer.As<IZHosted_I>();
+    ASSERT_EQ(hosted->ServerKill_I(), S_OK);
+    ComPtr<IZPacker_I> next;
+    ASSERT_EQ(hosted->SuccessorCreate_I(next.Put()), S_OK);
+    threadsRefused = 5;
+    EXPECT_EQ(next->PackerOpen_I(nullptr), S_OK);
+    EXPECT_LE(threadsRefused, 0);
+    next->PackerClose_I();
 }
 
 TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {

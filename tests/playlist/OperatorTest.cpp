@@ -233,6 +233,27 @@ TEST(Operator, TheFirstStepsBehindFastPlayLeaveNothingOut) {
     }
 }
 
+// The picture there was read for a speed at which it stands for many.
+TEST(Operator, TheFirstStepBehindAJumpAtHighSpeedLeavesNothingOut) {
+    Operator list;
+    list.Set("active_frc", "1");
+    list.Set("rate_control", "1");
+    list.Add(LongFilm());
+    list.Add(LongFilm());
+    ASSERT_EQ(list.Start(), S_OK);
+    for (int number : {105, 127, 150, 171}) {
+        list.file->FileRateSet(8);
+        list.Start();
+        list.playlist->PlaylistPosSet(1, 0, 0);
+        list.playlist->PlaylistPosSet(0, number / 25.0, 0);
+        list.file->FileRateSet(1);
+        list.file->FilePlayPause(0);
+        list.Stands(number, "the jump");
+        list.file->FilePlayPause(0);
+        list.Stands(number + 1, "a step");
+    }
+}
+
 TEST(Operator, StepsCountThatHaventBeenShownWhenTheWheelTurns) {
     Operator list;
     list.Add(LongFilm());
