@@ -1,11 +1,13 @@
 // Asks the disk of a film whether it answers.
 #pragma once
 #include <chrono>
+#include <filesystem>
 #include <future>
 #include <memory>
 #include <optional>
 #include <string>
 
+#include "platform/system/DiskState.h"
 #include "platform/system/File.h"
 #include "platform/system/Lock.h"
 #include "platform/system/WorkPool.h"
@@ -20,9 +22,10 @@ public:
     void Ask(const std::string& path) {
         Hold hold(lock_);
         if (look_ && path == look_->path && !look_->IsAnswered()) return;
-        look_ = std::make_shared<Look>(path, look_ ? look_->CameBack() : Clock::time_point());
+        look_ = std::make_shared<Look>(path, look_.get());
         look_->end = StartWork([answer = look_->answer, path] {
             answer->film = StampFile(path);
+            answer->isOut = !answer->film && IsDiskOut(std::filesystem::path(path).parent_path());
             answer->at = Clock::now();
         });
     }
@@ -45,7 +48,12 @@ public:
         Hold hold(lock_);
         return look_ && path == look_->path && !look_->IsAnswered() && Clock::now() - look_->asked >= limit;
     }
-    // It has answered again since then, behind a silence.
+    // It gives nothing but errors.
+    bool IsOut(const std::string& path) {
+        Hold hold(lock_);
+        return look_ && path == look_->path && look_->IsOut();
+    }
+    // It has given the film again since then, behind a silence or such errors.
     bool HasComeBackSince(Clock::time_point time) {
         Hold hold(lock_);
         return look_ && look_->CameBack() >= time;
@@ -54,18 +62,25 @@ public:
 private:
     struct Answer {
         std::optional<FileStamp> film;
+        bool isOut = false;
         Clock::time_point at;
     };
     struct Look {
-        Look(std::string target, Clock::time_point cameBack) : path(std::move(target)), cameBackBefore(cameBack) {}
+        Look(std::string target, const Look* before)
+            : path(std::move(target)),
+              wasOut(before && before->IsOut()),
+              cameBackBefore(before ? before->CameBack() : Clock::time_point()) {}
         bool IsAnswered() const { return end.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
-        // When it gave the film last behind a silence; no time: never.
+        bool IsOut() const { return IsAnswered() && answer->isOut; }
+        // No time: never.
         Clock::time_point CameBack() const {
-            const bool cameBack = IsAnswered() && answer->film && answer->at - asked >= std::chrono::seconds(1);
+            const bool cameBack =
+                IsAnswered() && answer->film && (wasOut || answer->at - asked >= std::chrono::seconds(1));
             return cameBack ? answer->at : cameBackBefore;
         }
 
         const std::string path;
+        const bool wasOut;
         const Clock::time_point cameBackBefore;
         const Clock::time_point asked = Clock::now();
         const std::shared_ptr<Answer> answer = std::make_shared<Answer>();    // the work's own: it may never end

@@ -60,8 +60,10 @@ void FilmDisks::AskDisk(const Item& item) {
 }
 
 bool FilmDisks::IsDiskLate(const Item& item) {
-    return !item->IsPlaylistItem() && !Outlook::IsRemote(item) &&
-           item->Record()->disk.IsSilent(ToUtf8(item->Path()), kLongestLook) && item->Supply() != FilmSupply::Whole;
+    if (item->IsPlaylistItem() || Outlook::IsRemote(item) || item->Supply() == FilmSupply::Whole) return false;
+    DiskLook& disk = item->Record()->disk;
+    const std::string path = ToUtf8(item->Path());
+    return disk.IsSilent(path, kLongestLook) || disk.IsOut(path);
 }
 
 // It may also have opened the file. What is queued in the item may lie elsewhere.

@@ -284,7 +284,8 @@ HRESULT ItemStarter::StartObject(const Item& item, From from, double position, b
     }
     const uint64_t changes = item->Record()->cue.Changes();    // first: the list may turn round at any time
     item->FollowRate(list_.Rate());
-    if (from == From::WhereItIs) item->TakeBack();
+    // Any other item begins at its turn, wherever another one has left their object.
+    if (from == From::WhereItIs && item == list_.items.Current()) item->TakeBack();
     // What another object sends runs on while the item waits for its turn.
     const bool isAnew = from == From::Start && item->PlaysOtherObject();
     if (isAnew || from == From::Position) {

@@ -15,6 +15,7 @@
 #include "graph/CDecodeParser.h"
 #include "platform/filters/GraphClasses.h"
 #include "playlist/CgItems.h"
+#include "playlist/DiskLook.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/graphreader/GraphTools.h"
 #include "tests/playlist/Impatience.h"
@@ -580,6 +581,26 @@ TEST(HungDisk, ThatAnswersNothingButErrorsIsAwaitedWhereNothingElseCanPlay) {
         failing = "/failing/";
     }
     std::filesystem::remove_all(folder);
+}
+
+// What stands on it is left for no other film there, nor as soon as it is back.
+TEST(HungDisk, ThatAnswersNothingButErrorsIsTakenForOneThatHangs) {
+    const std::string film = MakeFile("film-of-a-share.mp4", "film");
+    const auto begin = DiskLook::Clock::now();
+    DiskLook disk;
+    const struct {
+        const char* fails;
+        bool isOut, hasComeBack;
+    } kLooks[] = {
+        {"/failing/", false, false}, {"film-of-a-share", false, false}, {"/", true, false}, {"/failing/", false, true}};
+    for (const auto& [fails, isOut, hasComeBack] : kLooks) {
+        SCOPED_TRACE(fails);
+        failing = fails;
+        disk.Ask(film);
+        disk.Await(std::chrono::seconds(10));
+        EXPECT_EQ(disk.IsOut(film), isOut);
+        EXPECT_EQ(disk.HasComeBackSince(begin), hasComeBack);
+    }
 }
 
 // As the list around a nested one sends it to its start before its next turn.
