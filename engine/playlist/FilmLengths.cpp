@@ -51,17 +51,21 @@ void FilmLengths::Learn(const Item& owner, const Item& item, bool waits) {
         return;
     }
     const std::shared_ptr<ObjectRecord> record = item->Record();
-    if (StartedItem started(item); started && record->opening.Begin()) {
-        const HRESULT hr = list_.starter.TryStart(item, ItemStarter::From::WhereItIs, 0);
-        if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
-        record->opening.End(hr);
-        if (SUCCEEDED(hr))
-            record->opening.Restart();
-        else
-            CountAsMissing(item);
-    }
     const bool mayWait = waits && !ListLocks::IsInAnyStep();    // as below
-    while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
+    // Another thread's opening ends when a list around this one closes it, since its turn is still to come.
+    for (int tries = 0; tries < (mayWait ? 2 : 1); ++tries) {
+        if (StartedItem started(item); started && record->opening.Begin()) {
+            const HRESULT hr = list_.starter.TryStart(item, ItemStarter::From::WhereItIs, 0);
+            if (item->IsBreak()) owner->BreakChanged();    // first: then others take its length for known
+            record->opening.End(hr);
+            if (SUCCEEDED(hr))
+                record->opening.Restart();
+            else
+                CountAsMissing(item);
+        }
+        while (mayWait && Outlook::IsOpening(item)) SleepMillisecond();
+        if (record->opening.Get().result != E_ABORT) break;
+    }
     list_.closer.Deactivate(item);
     if (item->IsBreak() && item->GetItemPlayDuration() != known) owner->BreakChanged();
 }

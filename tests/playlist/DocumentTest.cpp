@@ -488,6 +488,19 @@ TEST(PlaylistDocument, NeedNotTellLengths) {
     }
 }
 
+// Most of them are closed again as soon as they are added, and a moment later their lengths are known.
+TEST(PlaylistDocument, NeedNotTellLengthsOfListsThatComeLater) {
+    const std::string block = "<list><file path='" + MakeClip({.frames = 50}) + "'/></list>";
+    TestList list;
+    for (int i = 0; i < 8; ++i) list.Add(block, "playlist");
+    double duration = 0;
+    for (int tries = 0; tries < 3000 && duration < 16; ++tries) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        list.playlist->PlaylistGetCount(nullptr, &duration);
+    }
+    EXPECT_NEAR(duration, 16, 0.001);
+}
+
 TEST(PlaylistDocument, OfAListMakesNoListOfAFilm) {
     TestList list;
     const auto block = list.Add("<m_config><file path='red'/></m_config>", "playlist"), film = list.Add("green");
