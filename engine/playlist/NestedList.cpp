@@ -184,7 +184,9 @@ bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
 }
 
 bool NestedList::FadesOut(PlaylistParts& list) {
-    const NestedList outer = Around(list);
+    ComPtr<IUnknown> receiver;    // which may have removed it by now
+    list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
+    const NestedList outer = receiver ? NestedList(receiver.As<IZContainerItem_I>()) : Around(list);
     if (!outer) return false;
     const TransitionSlot& slot = outer->owner.Output().Transition();
     return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(*outer.list_);

@@ -1348,6 +1348,75 @@ TEST(Transition, NewsThatInterruptAFilmThatFadesInBringTheirOwnSound) {
         }
 }
 
+// What is on air when a client leaves or removes it plays on past its end, or its last picture stands.
+TEST(Transition, NothingElseComesInANestedListThatIsLeftInItsMiddle) {
+    const std::string film = Grey(200, 8000, 50), other = Grey(16, 0, 50);
+    for (const std::string_view follows :
+         {"a film", "a film behind the last picture", "a film in a list inside", "a break", "the film behind its news",
+          "the list's out point", "a film behind the list inside"}) {
+        SCOPED_TRACE(follows);
+        MixingList list;
+        list.Set("setpos_transition", "true");
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        auto nested = item.As<IZPlaylist>();
+        const bool isShort = follows == "a film behind the last picture";
+        const auto add = [&](const std::string& path, const char16_t* params) {
+            ComPtr<IZItem> added;
+            EXPECT_EQ(nested->PlaylistAdd(nullptr, BStr(path), params, nullptr, added.Put()), S_OK);
+            return added;
+        };
+        if (follows.ends_with("inside")) {
+            const ComPtr<IZItem> inside = add("", u"playlist");
+            inside.As<IZProps>()->PropsSet(u"loop", u"false");
+            if (follows == "a film behind the list inside") add(other, u"");
+            nested = inside.As<IZPlaylist>();
+        }
+        const bool isWhole = follows == "a break" || follows == "the list's out point";
+        if (follows == "the film behind its news")
+            add(other, u"")->FileNameSet(BStr(film), u"change_type=break out=0.6");
+        else
+            add(isShort ? Grey(200, 8000, 15) : film, isShort || isWhole ? u"" : u"out=0.6");
+        if (follows == "a break") {
+            ComPtr<IZItem> first;
+            nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
+            first.As<IZBreaks>()->BreaksAdd(0.6, nullptr, BStr(other), nullptr, nullptr);
+        }
+        if (follows != "a film behind the list inside") add(other, u"");
+        if (follows == "the list's out point") item.As<IZFile>()->FileInOutSet(0, 0.6);
+        list.AddFading(Grey(100, 0, 50));
+        list.onShown = [&](size_t number) {
+            if (number != 10) return;
+            if (follows == "a break")
+                list.playlist->PlaylistRemoveByIndex(0, 0);
+            else
+                list.playlist->PlaylistPosSet(1, 0, 0);
+        };
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(-1), kDown);
+        EXPECT_NEAR(list.From(-1)[15].sound.front(), isShort ? 0 : 2000, 8);
+    }
+}
+
+// Though its film has played on past its out point in the fade into the break.
+TEST(Transition, ANestedListGoesOnBehindABreakAsItWasBeforeTheFade) {
+    MixingList list;
+    const ComPtr<IZItem> item = list.Add(Grey(200, 0, 50), "playlist");
+    ComPtr<IZItem> film, pause;
+    item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, film.Put());
+    film->FileInOutSet(0, 0.6);
+    item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(Grey(50, 0, 10)));
+    item.As<IZProps>()->PropsSet(u"loop", u"false");
+    item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 30)), u"read_file.max_wait=3600000", pause.Put());
+    list.Describe(pause, "transition_in", {{"time", "0.8"}});
+    list.PlayToEnd();
+    EXPECT_EQ(list.Lumas(1), kDown);
+    std::vector<int> behind;
+    for (const Shown& frame : list.From(2)) behind.push_back(frame.edge);
+    std::vector<int> expected(4, 200);
+    expected.resize(14, 50);
+    EXPECT_EQ(behind, expected);
+}
+
 TEST(Transition, ANestedListThatFadesIntoItsBreakRunsNoCommandsMeanwhile) {
     MixingList list;
     const ComPtr<IZItem> item = list.Add(Grey(200, 0, 15), "playlist");
