@@ -19,10 +19,16 @@ constexpr int32_t kLeastBytes = 4;    // fewer count as no sound
 constexpr int64_t kMaxGap = 10 * kMillisecond;
 constexpr int64_t kMaxKept = 2 * kMillisecond;    // no more is held for a change of the sample rate
 constexpr int32_t kFiller = 5;                    // ms, as long as a splice takes
-constexpr const char* kLengthStatistic = "audio.buffer_msec";
+constexpr const char *kLengthStatistic = "audio.buffer_msec", *kShortStatistic = "audio.not_enougth";
 
 bool HasSound(const FrameContent& frame) {
     return AudioPropsIsValid(&frame.props.audProps) && frame.audio && frame.audioBytes >= kLeastBytes;
+}
+
+// In a muted pause.
+bool IsSilentRepeat(const FrameContent& frame) {
+    return IsPauseRepeat(frame.time.eFFlags) &&
+           std::all_of(frame.audio, frame.audio + frame.audioBytes, [](uint8_t byte) { return byte == 0; });
 }
 
 // Whether frames of this rate last a whole number of samples.
@@ -91,7 +97,7 @@ int64_t ConverterSound::MadeUp() {
 
 bool ConverterSound::StandsInSilence() {
     Hold hold(lock_);
-    return standsInSilence_;
+    return heard_.Stands();
 }
 
 void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format,
@@ -108,8 +114,6 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
         kind = HeardSource::StandsIn;
     else if (IsPauseRepeat(flags) && std::ranges::none_of(content, isHeard))
         kind = HeardSource::Muted;
-    else if ((flags & eZFF_AddedFrame) && standsInSilence_)
-        kind = HeardSource::StandsIn;
     else if (hasSound)
         kind = isFeed ? HeardSource::Feed : flags & eZFF_Last ? HeardSource::FilmEnd : HeardSource::Film;
     before_ = heard_;
@@ -141,11 +145,8 @@ void ConverterSound::JoinSilence(uint32_t flags, bool isFeed, bool standsIn, con
     frame->FrameAudioSet_I(bytes, joined.data());
 }
 
-void ConverterSound::Begin(const FrameContent& input, const SoundSeam& seam) {
+void ConverterSound::Begin(const SoundSeam& seam) {
     if (seam.bringsRest && madeUp_ < 0) buffer_.Remove(-1);
-    const auto isSilent = [](uint8_t byte) { return byte == 0; };
-    standsInSilence_ =
-        IsPauseRepeat(input.time.eFFlags) && std::all_of(input.audio, input.audio + input.audioBytes, isSilent);
 }
 
 // Sets the width too while sound is buffered, so that output frames declare exactly the wanted format.
@@ -161,7 +162,7 @@ void ConverterSound::WriteLengthStatistic(const Statistics& statistics) {
 void ConverterSound::Put(const FrameContent& input, const Z_AV_PROPS& output, double speed, int64_t end,
                          const Statistics& statistics, const SoundSeam& seam) {
     Hold hold(lock_);
-    Begin(input, seam);
+    Begin(seam);
     PutSound(input, seam, output, speed, end, statistics);
 }
 
@@ -213,7 +214,7 @@ void ConverterSound::PutSound(const FrameContent& input, const SoundSeam& seam, 
     const bool isMoved = flags & eZFF_Live ? LeavesTimeline(flags) : hasNewRate;
     Input::Place place = last_.place;
     if (begins)
-        place = standsInSilence_ ? Input::BehindSilence : Input::Follows;
+        place = IsSilentRepeat(input) ? Input::BehindSilence : Input::Follows;
     else if (place != Input::BehindSilence)
         place = seam.heard == 0 && (isMoved || place == Input::Moved) ? Input::Moved : Input::Follows;
     last_ = {
@@ -274,10 +275,18 @@ HRESULT ConverterSound::Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* 
     return TakeSound(time, LengthOf(time, props->vidProps.dblRate), frame, props, statistics);
 }
 
+HRESULT ConverterSound::Stand(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics) {
+    Hold hold(lock_);
+    const Z_AUD_PROPS& format = props->audProps = buffer_.Format();
+    const int32_t samples = feeder_.Count(format, LengthOf(time, props->vidProps.dblRate));
+    if (samples > 0) IncrementNodeAttribute(statistics, kShortStatistic);
+    ending_ = {};
+    return frame->FrameAudioSet_I(static_cast<int32_t>(AudioPropsSamplesToBytes(&format, samples)), nullptr);
+}
+
 HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_I* frame, Z_AV_PROPS* props,
                                   const Statistics& statistics) {
-    // A frame that is sent again for lack of input has the time of the one before.
-    if (!LeavesTimeline(time.eFFlags) && !(time.eFFlags & eZFF_AddedFrame)) Align(time.rtStartTime);
+    if (!LeavesTimeline(time.eFFlags)) Align(time.rtStartTime);
     // Only where its end is needed: a transition goes on with the stream.
     if (last_.isLast && buffer_.GetLengthSamples() < feeder_.Next(buffer_.Format(), duration)) buffer_.EndStream();
     // In steps the repeats of the next picture may have put theirs in already: it isn't this frame's.
@@ -292,7 +301,6 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (goesOn && !keepsRest) SpliceSound(buffer_, std::exchange(join_.ahead, 0), mark);
     const int32_t lead = !goesOn ? last_.lead : keepsRest ? mark : 0;
     AudioShare share = feeder_.Plan(buffer_, duration, isBreak, lead);
-    if (time.eFFlags & eZFF_AddedFrame) standsInSilence_ |= share.tail + share.samples == 0;
     // An item's last frame may last longer than its sound, and a change of the sample rate begins to hold sound back.
     const bool isShort = !playsAhead && share.missing > 0 && share.samples > 0;
     const bool isRounding = last_.isLast && !share.notEnough;    // the film's own samples stay as they are
@@ -316,7 +324,7 @@ HRESULT ConverterSound::TakeSound(const Z_TIME& time, double duration, IZFFrame_
     if (playsAhead)
         PlayAhead(share, block);
     else if (share.notEnough)
-        IncrementNodeAttribute(statistics, "audio.not_enougth");
+        IncrementNodeAttribute(statistics, kShortStatistic);
     WriteLengthStatistic(statistics);
     return S_OK;
 }
@@ -355,7 +363,7 @@ void ConverterSound::PutFiller() {
 void ConverterSound::Convert(const FrameContent& input, const SoundSeam& seam, bool isSteady, IZFFrame_I* frame,
                              Z_AV_PROPS* output, const Statistics& statistics) {
     Hold hold(lock_);
-    Begin(input, seam);
+    Begin(seam);
     madeUp_ = 0;
     if (!seam.splices) ending_ = {};
     // A picture without sound gets silence in the format of the sound before it, as it does where pictures are

@@ -40,6 +40,9 @@ public:
     bool DropsRest(const FrameContent& input, const SoundSeam& seam);
     // Gives the frame the sound of its time, and writes the sound's format into `props`, whose frame rate counts.
     HRESULT Take(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);
+    // The same for the last picture, which goes out again for lack of a new one: silence, since all sound that has come
+    // is that of the next ones.
+    HRESULT Stand(const Z_TIME& time, IZFFrame_I* frame, Z_AV_PROPS* props, const Statistics& statistics);
 
     // ---- Pictures pass as they are ----
 
@@ -57,7 +60,7 @@ public:
     // ---- Each frame before it goes out ----
 
     // A muted pause and a feed that has run dry leave their last picture standing in silence: what is heard fades out
-    // there, and in again behind it. standsIn: see kStandsInTag.
+    // there, and in again behind it. standsIn: see kStandsInTag; also what Stand has made.
     void JoinSilence(uint32_t flags, bool isFeed, bool standsIn, const Z_AUD_PROPS& format, IZFFrame_I* frame);
 
     // An output frame of that time is left out: so is what has come of its sound.
@@ -74,7 +77,7 @@ public:
 private:
     // The sound of a live source goes on over its own Breaks.
     bool GoesOnLive(uint32_t flags) const REQUIRES(lock_) { return (flags & eZFF_Live) && wasLive_; }
-    void Begin(const FrameContent& input, const SoundSeam& seam) REQUIRES(lock_);
+    void Begin(const SoundSeam& seam) REQUIRES(lock_);
     void PutSound(const FrameContent& input, const SoundSeam& seam, const Z_AV_PROPS& output, double speed, int64_t end,
                   const Statistics& statistics) REQUIRES(lock_);
     void Align(int64_t start) REQUIRES(lock_);
@@ -112,10 +115,9 @@ private:
     Join join_ GUARDED_BY(lock_);               // where the last stretch began
     bool wasLive_ GUARDED_BY(lock_) = false;    // the last input, from the same source
     int64_t madeUp_ GUARDED_BY(lock_) = 0;      // see MadeUp
-    bool standsInSilence_ GUARDED_BY(lock_) = false;
-    FrameSound ending_ GUARDED_BY(lock_);     // the last frame's, if its end was made up
-    HeardSource heard_ GUARDED_BY(lock_);     // up to the last frame
-    HeardSource before_ GUARDED_BY(lock_);    // without that
+    FrameSound ending_ GUARDED_BY(lock_);       // the last frame's, if its end was made up
+    HeardSource heard_ GUARDED_BY(lock_);       // up to the last frame
+    HeardSource before_ GUARDED_BY(lock_);      // without that
 };
 
 }    // namespace nolvaret

@@ -24,17 +24,20 @@ struct HeardSource {
     };
     enum Step { GoesOn, FadesOut, FadesIn };
 
+    Kind now = None;
     Kind last = None;         // that was heard: a film that hasn't ended, or a feed
     bool isSilent = false;    // it has faded out since
     FrameSound sound{};       // the last one
 
+    bool Stands() const { return now == StandsIn || now == Muted; }    // in silence
     // What the next frame begins with. Only a pause fades a film out, and behind a feed a film keeps its sound as it
     // is.
     Step Take(Kind next) {
         const Kind before = last;
-        const bool wasSilent = isSilent, stands = next == StandsIn || next == Muted;
-        isSilent = stands && last != None && (wasSilent || last == Feed || next == Muted);
-        if (!stands && next != None) last = next == FilmEnd ? None : next;
+        const bool wasSilent = isSilent;
+        now = next;
+        isSilent = Stands() && last != None && (wasSilent || last == Feed || next == Muted);
+        if (!Stands() && next != None) last = next == FilmEnd ? None : next;
         if (isSilent == wasSilent) return GoesOn;
         if (isSilent) return FadesOut;
         return before == Feed && next != Feed ? GoesOn : FadesIn;

@@ -296,7 +296,7 @@ HRESULT OutputFeeder::SendNext(Run* run, bool wasRepeat, const Deadline& due) {
     }
 
     ComPtr<IZFFrame_I> frame;
-    const HRESULT hr = next.picture.frame ? ComCall([&] { return MakeFrame(next, &frame); }) : E_UNEXPECTED;
+    const HRESULT hr = next.picture.frame ? ComCall([&] { return MakeFrame(next, isNew, &frame); }) : E_UNEXPECTED;
     {
         // Releases the delivering thread only now that the frame has its sound, or the next input's could get into it.
         // Also after a failure, or that thread would wait for ever.
@@ -324,15 +324,16 @@ bool OutputFeeder::TakeNext(AVConvertContext* next) {
     return true;
 }
 
-HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* result) {
+HRESULT OutputFeeder::MakeFrame(const AVConvertContext& next, bool isNew, ComPtr<IZFFrame_I>* result) {
     if (HRESULT hr = CloneFrame(next.picture.frame.Get(), result->Put(), eZFC_VideoRef); FAILED(hr)) return hr;
     IZFFrame_I* frame = result->Get();
     Z_AV_PROPS props{};
     if (HRESULT hr = frame->FrameAVPropsGet(&props); FAILED(hr)) return hr;
     props.vidProps = next.picture.format;
-    if (HRESULT hr = sound.Take(next.time, frame, &props, owner_->Tree().GetStatisticsNode("stat")); FAILED(hr))
+    const auto takeSound = isNew ? &ConverterSound::Take : &ConverterSound::Stand;
+    if (HRESULT hr = (sound.*takeSound)(next.time, frame, &props, owner_->Tree().GetStatisticsNode("stat")); FAILED(hr))
         return hr;
-    sound.JoinSilence(next.time.eFFlags, next.isFeed, next.marks.standsIn, props.audProps, frame);
+    sound.JoinSilence(next.time.eFFlags, next.isFeed, next.marks.standsIn || !isNew, props.audProps, frame);
     frame->FrameTimeSet(&next.time);
     frame->FrameAVPropsSet(&props);
     if (ComPtr<IZFFrame> meters = QueryFor<IZFFrame>(frame)) meters->ZFAudioGain(nullptr, 0, 0);

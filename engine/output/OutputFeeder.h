@@ -118,7 +118,7 @@ private:
     HRESULT SendNext(Run* run, bool wasRepeat, const Deadline& due);
     bool TakeNext(AVConvertContext* next);
     void Drop() REQUIRES(lock_);    // what hasn't been sent
-    HRESULT MakeFrame(const AVConvertContext& next, ComPtr<IZFFrame_I>* frame);
+    HRESULT MakeFrame(const AVConvertContext& next, bool isNew, ComPtr<IZFFrame_I>* frame);
     HRESULT Send(Run* run, const AVConvertContext& next, IZFFrame_I* frame, bool isNew);
     bool BeginOutput(Run* run);
     bool EndOutput(Run* run);

@@ -1,6 +1,7 @@
 // The sound of frames that are converted, of those that pass, and of those that have nothing else. Without the pacing
 // thread, so that each frame has left when its call returns.
 #include <latch>
+#include <sstream>
 #include <thread>
 
 #include "output/ConverterSound.h"
@@ -113,6 +114,35 @@ TEST_F(ConvertSound, RepeatsInAPauseLeaveTheFilmItsSound) {
     put(0);
     EXPECT_EQ(take(eZFF_Pause), whole);
     EXPECT_EQ(take(0), whole);
+}
+
+// The last picture goes out again for lack of a new one, whose sound may have come already.
+TEST_F(ConvertSound, ALatePictureKeepsItsSound) {
+    for (const std::string_view steps : {"in out again in out in out", "in out in again out in out in out",
+                                         "in in out again again out in in again out out"}) {
+        SCOPED_TRACE(steps);
+        ConverterSound sound;
+        Source inputs(Video(25)), outputs(Video(25));
+        ComPtr<IZFFrame_I> frame;
+        int pictures = 0;
+        std::istringstream words{std::string(steps)};
+        for (std::string step; words >> step;) {
+            if (step == "in") {
+                const Sent input(inputs.Next().Get());
+                sound.Put(input.content, input.content.props, 1, input.content.time.rtEndTime, {});
+                continue;
+            }
+            const bool isNew = step == "out";
+            if (isNew) frame = outputs.Next();
+            Z_AV_PROPS props = Sent(frame.Get()).content.props;
+            const Z_TIME time = Sent(frame.Get()).content.time;
+            EXPECT_EQ(isNew ? sound.Take(time, frame.Get(), &props, {}) : sound.Stand(time, frame.Get(), &props, {}),
+                      S_OK);
+            const std::vector<int16_t> samples = Sent(frame.Get()).Sound();
+            ASSERT_EQ(samples.size(), 1920U);
+            EXPECT_EQ(samples[0], isNew ? Source::ValueAt(pictures++ * 1920) : 0);
+        }
+    }
 }
 
 // A film of twice the output's rate: its first frame of a stretch goes out while the next one is held.
