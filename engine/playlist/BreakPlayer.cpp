@@ -94,13 +94,7 @@ bool BreakPlayer::IsDueBefore(const Item& owner, const Z_TIME& next) const {
 
 void BreakPlayer::StartDueBreaks(IUnknown* source) {
     ApiHold api(list_.locks, "StartDueBreaks");
-    const Item owner = list_.items.Current();
-    if (api && !list_.HasLeft(source) && !PlaysNews(owner)) PlayDueBreaks(owner, Occasion::Frame);
-}
-
-bool BreakPlayer::PlaysNews(const Item& owner) {
-    const FilmState film = owner->Film();
-    return film.isInterrupted && !film.isAwaited;
+    if (api && !list_.HasLeft(source)) PlayDueBreaks(list_.items.Current(), Occasion::Frame);
 }
 
 bool BreakPlayer::StartBreaksAtEnd(IUnknown* source, const Stretch& played) {

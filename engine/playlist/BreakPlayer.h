@@ -36,7 +36,6 @@ public:
     std::optional<BreakList::Entry> FindDue(const ItemList::Item& owner) const;
     void RemoveWithFilm(const ItemList::Item& owner);    // another film plays in the item in place of theirs
     void Review();    // from time to time: breaks come nearer, and when one opens late the next one is opened too
-    static bool PlaysNews(const ItemList::Item& owner);    // they come before what is due
     // The item that plays, or whose break does, has nothing left to show when that ends.
     static bool EndsWithWhatPlays(const ItemList::Item& owner);
 

@@ -103,9 +103,7 @@ HRESULT Conductor::Take(const Entry& entry) {
     // A pause that comes just then holds the picture on air until the next one is there. It doesn't end by silence.
     const bool isAtEnd =
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
-    const bool isBreak = entry.fact == Fact::BreakDue;
-    auto isVain = [&] { return isOver() || (isBreak && BreakPlayer::PlaysNews(current)); };
-    if ((isAtEnd || isBreak) && !returns && !isOver()) list_.standBy.WaitForTurn(isVain, isAtEnd);
+    if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
     if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
     if (!entry.stretch.IsOver()) return entry.step ? entry.step() : GoOn(losesPlace);
     // A sender that this has waited for is back where it was. The looks would find that only later.
@@ -315,7 +313,8 @@ bool Conductor::AwaitGap(const ItemList::Item& playing) {
 // Behind news an item may have to be called again, and has no frame yet before which its breaks could come.
 void Conductor::StartBreaksInSilence(const ItemList::Item& playing) {
     if (list_.owner.ListState() != eZS_Running || playing != list_.items.Current()) return;
-    if (BreakPlayer::PlaysNews(playing) || !list_.breaks.FindDue(playing)) return;
+    const FilmState film = playing->Film();
+    if ((film.isInterrupted && !film.isAwaited) || !list_.breaks.FindDue(playing)) return;
     const ComPtr<IUnknown> source = playing->InnerObject();
     TellOnly(Fact::BreakDue, source.Get(), [this, source] {
         list_.breaks.StartDueBreaks(source.Get());

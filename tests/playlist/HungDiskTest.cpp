@@ -499,29 +499,6 @@ TEST(HungDisk, CostsNothingAtABreakThatIsOpen) {
     EXPECT_EQ(runs, "0-124");
 }
 
-// They come while the film stands there, and the break comes behind them.
-TEST(HungDisk, UnderABreakHoldsUpNoNews) {
-    OnePass list;
-    list.Set("rate_control", "1");
-    const ComPtr<IZItem> film = list.Add(LongFilm(), Pictures(0, 19));
-    const std::string inBreak = MakeClip({.name = "hung.mp4", .frames = 5, .firstNumber = 300});
-    ASSERT_EQ(film.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(inBreak), u"read_file.max_wait=3600000", nullptr),
-              S_OK);
-    hangs = true;
-    list.listener->onFrame = [&, shown = 0](const Record::Entry& frame) mutable {
-        if (frame.number == 10 && ++shown == 3)
-            std::async(std::launch::async, [&] {
-                const std::string news = "change_type=break " + Pictures(200, 204);
-                EXPECT_EQ(film->FileNameSet(BStr(LongFilm()), BStr(news)), S_OK);
-            }).get();
-        if (frame.number == 204) {
-            hangs = false;
-            hangs.notify_all();
-        }
-    };
-    EXPECT_EQ(list.Play(), "0-10 200-204 300-304 11-19");
-}
-
 // Each error comes just before the time is over that a film may be without data.
 TEST(HungDisk, ThatAnswersWithLateErrorsHasNoMoreTimeThanASilentOne) {
     const std::string film = MakeClip({.name = "hung.mkv", .frames = 100, .sound = "-c:a pcm_s32le"});
