@@ -68,10 +68,10 @@ private:
     struct Look {
         Look(std::string target, const Look* before)
             : path(std::move(target)),
-              wasOut(before && before->IsOut()),
+              wasOut(before && before->path == path && before->IsOut()),
               cameBackBefore(before ? before->CameBack() : Clock::time_point()) {}
         bool IsAnswered() const { return end.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }
-        bool IsOut() const { return IsAnswered() && answer->isOut; }
+        bool IsOut() const { return IsAnswered() ? answer->isOut : wasOut; }
         // No time: never.
         Clock::time_point CameBack() const {
             const bool cameBack =

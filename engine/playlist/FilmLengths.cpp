@@ -14,6 +14,7 @@ using Item = ItemList::Item;
 
 namespace {
 
+constexpr std::chrono::milliseconds kLooksAgain{50};
 constexpr size_t kAtOnce = 4;    // films that open beside each other: what is on air needs the disk, too
 
 }    // namespace
@@ -108,6 +109,13 @@ void FilmLengths::LearnAll(bool waits) {
             others.push_back(StartWork(list_.UnlessGone(learn)));
     learn();
     for (const std::future<void>& other : others) other.wait();
+}
+
+void FilmLengths::LearnLater(const Item& nested, std::chrono::milliseconds delay) {
+    list_.Later(delay, [this, nested] {
+        const std::unique_lock turn(added_, std::try_to_lock);
+        turn ? LearnOne(nested, true) : LearnLater(nested, kLooksAgain);
+    });
 }
 
 void FilmLengths::LearnLengths(int32_t index) {

@@ -1,5 +1,7 @@
 // How long the films are, which the list may only learn from the files.
 #pragma once
+#include <chrono>
+#include <mutex>
 #include <vector>
 
 #include "playlist/ItemList.h"
@@ -20,6 +22,8 @@ public:
     void LearnOne(const ItemList::Item& entry, bool waits);    // and of its breaks
     void LearnLengths(int32_t index = 0);                      // of all, one after the other on the pool
     void LearnAll(bool waits);                                 // now, beside each other
+    // Of a nested list that has just been added, on the pool: one such list after the other.
+    void LearnLater(const ItemList::Item& nested, std::chrono::milliseconds delay = {});
     void TakeNewDuration(const ItemList::Item& item);
     void FollowGrowth();    // of recordings that play while they are still written: what follows them begins later
     void CountAsMissing(const ItemList::Item& item, bool isMissing = true);    // or a break
@@ -29,6 +33,7 @@ private:
     void Learn(const ItemList::Item& owner, const ItemList::Item& item, bool waits);
 
     PlaylistParts& list_;
+    std::mutex added_;    // held while those of an added list are learned
 };
 
 }    // namespace nolvaret

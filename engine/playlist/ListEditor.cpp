@@ -98,7 +98,7 @@ HRESULT ListEditor::PlaylistAdd(const ItemOrder& order, int32_t* index, Item* it
     History::Moment replaced = 0;
     if (hr = replaces ? ReplaceAll({made}, &replaced) : S_OK; FAILED(hr)) return hr;
     if (hr = replaces ? SettleReplacing(made, index) : PlaylistAdd_I(made, index); FAILED(hr)) return hr;
-    if (probes && made->IsPlaylistItem()) list_.Later({}, [this, made] { list_.lengths.LearnOne(made, true); });
+    if (probes && made->IsPlaylistItem()) list_.lengths.LearnLater(made);
     if (item) *item = std::move(made);
     return S_OK;
 }
