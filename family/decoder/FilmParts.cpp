@@ -326,4 +326,15 @@ std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, co
     return parts;
 }
 
+int64_t PassShortPart(int64_t byte, int64_t time, const FilmPart& film,
+                      const std::function<int64_t(int64_t byte)>& timeFrom) {
+    const int64_t longest = film.start / kSamples;    // else it would have been found
+    for (int64_t back = 0; back <= longest; back = std::max(2 * back, kSecond)) {
+        const int64_t from = std::max<int64_t>(0, byte - av_rescale(film.byte, back, film.start));
+        const int64_t first = timeFrom(from);
+        if (first <= time && first >= time - back - ClockRepair::kLongestPause) return from;
+    }
+    return byte;
+}
+
 }    // namespace nolvaret
