@@ -1146,6 +1146,20 @@ TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
     }
 }
 
+// Its header tells where it ends, once its copy or its recording is complete.
+TEST(Media, AFilmThatHasJustBecomeWholeEndsOnTime) {
+    for (const std::string name : {"whole.mkv", "whole.mxf"}) {
+        SCOPED_TRACE(name);
+        const std::string film = ReadWholeFile(
+            MakeClip({.name = name, .video = "-c:v mpeg2video -g 12 -b:v 2M", .sound = "-c:a pcm_s16le"}));
+        const std::string path = MakeFile(name, film.substr(0, film.size() / 2));
+        Player player(path, "read_file.max_wait=3600000");
+        ASSERT_EQ(player.opened, S_OK);
+        std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 2);
+        EXPECT_EQ(player.PlayToEnd().size(), 100);
+    }
+}
+
 // As when it was copied and the disk was full.
 TEST(Media, AFilmThatIsCutOffIsAsLongAsWhatIsThere) {
     const char* asRecorded = "-metadata:s:v DURATION=00:00:08.000000000 -f matroska - >";    // its header tells 8 s
