@@ -916,6 +916,19 @@ TEST(Media, WhatFollowsACutIsInSync) {
     }
 }
 
+// FFmpeg leaves out some tenths of a second at the joint.
+TEST(Media, JoinedFlacPlaysAllItsParts) {
+    const std::string film =
+        ReadWholeFile(MakeClip({.name = "part.flac", .frames = 0, .soundSeconds = 12, .sound = ""}));
+    Player player(MakeFile("joined.flac", film + film));
+    EXPECT_NEAR(player.Duration(), 24, 0.5);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    EXPECT_NEAR(ToSeconds(frames.back().end), 24, 0.5);
+    player.receiver->Forget();
+    player.file->FilePosSet(18, 0);
+    EXPECT_NEAR(ToSeconds(player.PlayToEnd().back().end), 24, 0.5);
+}
+
 // A tone has no holes or clicks behind a joint where its sample rate changes.
 TEST(Media, JoinedSoundMayHaveAnotherRate) {
     for (const bool hasPictures : {true, false})
