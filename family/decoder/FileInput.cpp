@@ -11,6 +11,7 @@
 #include <thread>
 #include <utility>
 
+#include "family/decoder/FilmEnd.h"
 #include "foundation/Clock.h"
 #include "platform/system/ComCall.h"
 #include "platform/system/File.h"
@@ -23,7 +24,7 @@ namespace {
 constexpr int kBufferBytes = 256 * 1024;
 
 // A recorder writes at least so often. Only then is a file that was written just now, but hasn't grown before our eyes
-// yet, held for a growing one.
+// yet, held for a growing one. So is one whose header tells that it is whole.
 constexpr int64_t kWriterPause = 500 * kMillisecond;
 // Some write only every few seconds. Whoever reads ahead of the decoder has the time to wait for that.
 constexpr int64_t kLongestPause = 12 * kSecond;
@@ -75,6 +76,11 @@ struct FileInput::OnDisk {
             }
         }
         lookedAt = ProcessClock().GetTime();
+    }
+
+    int64_t ReadToldEnd() const {
+        char header[kHeaderBytes];
+        return ToldEnd({header, size_t(std::max<ssize_t>(0, pread(file, header, sizeof header, 0)))});
     }
 
     std::string ReadOpenedEnd() const {
@@ -223,7 +229,9 @@ bool FileInput::WaitForMore() {
     while (maxWait_ > 0 && !interrupted_()) {
         step_();
         if (Size() > position_) return true;
-        const int64_t shortest = disk_->grew ? maxWait_ : std::min(maxWait_, kWriterPause);
+        const int64_t end = disk_->ReadToldEnd();
+        const bool isWhole = end > 0 && position_ >= end;
+        const int64_t shortest = disk_->grew && !isWhole ? maxWait_ : std::min(maxWait_, kWriterPause);
         const int64_t longest = isAhead_ && !isAwaited_() ? std::max(shortest, kLongestPause) : shortest;
         if (ProcessClock().GetTime() - disk_->changed >= longest) return false;
         awaitsMore_ = true;

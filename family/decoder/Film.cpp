@@ -335,35 +335,19 @@ bool Film::ReadIndexAgain(int64_t from) {
 void Film::FindStart(const SeekTo& to) {
     if (to.time == kNoTime) return Finish(FindKey());
     hasJoint_ |= clock_.HasJumped(main_);
-    int64_t time = to.time, strayedTo = -1;
-    bool mayStray = true;
+    int64_t time = to.time;
     for (int64_t back = to.lead;; back = std::max(2 * back, kSecond)) {
-        if (strayedTo > 0 && back > whole_->duration / 8) {    // no part is as long: the film only pauses here
-            mayStray = false;
-            strayedTo = -1;
-            back = to.lead;
-        }
         bool fromStart = time - back <= whole_->start;
         lacksServer_ = false;
-        int64_t byte = to.byte;
-        if (strayedTo > 0) byte = std::max<int64_t>(1, strayedTo - av_rescale(File()->Size(), back, whole_->duration));
-        if (!Jump(time - back, fromStart, byte) && !fromStart) fromStart = Jump(0, true);
+        if (!Jump(time - back, fromStart, to.byte) && !fromStart) fromStart = Jump(0, true);
         if (lacksServer_) return Finish(Result::Broken);    // else it would go on where it stands
-        const std::optional<Result> found =
-            fromStart ? FindKey(false) : ReadToKey(time, mayStray ? time - back : whole_->start);
+        const std::optional<Result> found = fromStart ? FindKey(false) : ReadToKey(time);
         const bool mayLieBefore = !found || found == Result::End;
         if (!mayLieBefore || fromStart) return Finish(found.value_or(Result::End));
-        if (mayStray && HasStrayed(time - back)) strayedTo = lastByte_;
         if (File() && File()->HasGrown() && lastByte_ >= 0) time = std::min(time, lastTime_);    // there it ends by now
         Hold hold(reading_.lock);
         reading_.queues.Clear();
     }
-}
-
-// A search for a time ends just before it, unless it has come upon a short part with a clock of its own.
-bool Film::HasStrayed(int64_t from) const {
-    return clock_.MayJump() && parts_.empty() && !startsAt_ && whole_->duration > 0 && lastByte_ >= 0 &&
-           lastTime_ < from - ClockRepair::kLongestPause;
 }
 
 // To the last key frame before the time, or at it.
@@ -411,11 +395,25 @@ bool Film::Jump(int64_t time, bool toStart, int64_t byte) {
         return GoToByte(0);
     }
     if (toStart) return JumpToStart();
-    if (byte > 0) return GoToByte(byte);
     if (!parts_.empty()) return JumpIntoPart(time);
     if (timesAreWrong && canUseBytes && (JumpToKnownKey(time, ClockRepair::kLongestPause) || JumpToByte(time)))
         return true;
-    return JumpTo(main, time);
+    if (!JumpTo(main, time)) return false;
+    if (!File() || !MayHaveParts(Media()) || whole_->duration <= 0) return true;
+    const FilmPart end{File()->Size(), whole_->duration};
+    return GoToByte(PassShortPart(avio_tell(Media().pb), time, end, [this](int64_t from) { return TimeFrom(from); }));
+}
+
+// Of the main stream's first packet that tells one.
+int64_t Film::TimeFrom(int64_t byte) {
+    const PacketPtr packet(av_packet_alloc());
+    int64_t time = kNoTime;
+    if (!packet || !GoToByte(byte)) return time;
+    while (time == kNoTime && av_read_frame(&Media(), packet.get()) >= 0) {
+        if (packet->stream_index == main_) time = DecodeTime(*packet, MainStream().timeBase);
+        av_packet_unref(packet.get());
+    }
+    return time;
 }
 
 bool Film::JumpTo(const MediaStream& stream, int64_t time) {
@@ -494,7 +492,7 @@ bool Film::JumpToByte(int64_t time) {
 }
 
 // Reads until the main stream can be decoded from what is in its queue.
-std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, int64_t from) {
+std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time) {
     const std::shared_ptr<const MediaInfo> own = OwnStreams(), info = own ? own : info_;
     const MediaStream& main = info->streams[main_];
     const bool isVideo = main.codec->codec_type == AVMEDIA_TYPE_VIDEO;
@@ -513,7 +511,6 @@ std::optional<OpenMedia::Result> Film::ReadToKey(int64_t time, int64_t from) {
             const bool isKey = !isVideo || (packet->flags & AV_PKT_FLAG_KEY);
             const bool isLate = !startsAt_ && shown != kNoTime && shown > time;
             if (isLate && (isKey || shown > time + kSecond)) return std::nullopt;
-            if (passed == 0 && HasStrayed(from)) return std::nullopt;
             const bool tellsTime = packet->pos >= 0 && packet->pts != AV_NOPTS_VALUE;
             if (tellsTime && passed > 0 && unsure > 0) --unsure;
             ++passed;

@@ -65,9 +65,8 @@ private:
         return OpenStreamsAt(byte) && av_seek_frame(&Media(), -1, byte, AVSEEK_FLAG_BYTE) >= 0;
     }
     bool OpenStreamsAt(int64_t byte);
-    bool HasStrayed(int64_t from) const;
-    // From where a search for `from` has ended. Nothing: it has to begin earlier.
-    std::optional<Result> ReadToKey(int64_t time, int64_t from);
+    int64_t TimeFrom(int64_t byte);
+    std::optional<Result> ReadToKey(int64_t time);    // nothing: it has to begin earlier
 
     const std::shared_ptr<const MediaInfo> whole_;    // `info_` has the streams of the part that is read
     std::vector<FilmPart> parts_;                     // those of `whole_`, and the short ones that were met since

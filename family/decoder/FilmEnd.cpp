@@ -19,48 +19,33 @@ constexpr int64_t kSoundToCount = 4 << 20;
 
 bool IsMatroska(const AVFormatContext& film) { return std::string_view(film.iformat->name).starts_with("matroska"); }
 
-int64_t ReadElementLength(AVIOContext* film) {
-    const auto first = static_cast<uint8_t>(avio_r8(film));
-    if (first == 0) return 0;    // no element is that long
-    const int more = std::countl_zero(first);
-    int64_t length = first & (0x7f >> more);
-    for (int i = 0; i < more; ++i) length = length << 8 | avio_r8(film);
-    return length;
-}
+// Numbers from a header, with the most important byte first.
+struct Header {
+    std::string_view bytes;
+    size_t at = 0;
 
-// Of a Matroska film, as its header tells it. 0: it has none. A recorder tells it last, so until then it's endless.
-int64_t ReadWholeSize(AVIOContext* film) {
-    constexpr unsigned kSegment = 0x18538067;
-    constexpr int64_t kUnknown = (int64_t{1} << 56) - 1;
-    const int64_t before = avio_tell(film);
-    avio_seek(film, 4, SEEK_SET);
-    avio_skip(film, ReadElementLength(film));
-    const int64_t length = avio_rb32(film) == kSegment ? ReadElementLength(film) : 0;
-    const int64_t size = length == kUnknown ? kEndOfTime : length > 0 ? avio_tell(film) + length : 0;
-    avio_seek(film, before, SEEK_SET);
-    return size;
-}
-
-// Where an MXF film ends with its index, as its header tells it. 0: it is still being recorded, or was broken off.
-int64_t ReadFooterPlace(AVIOContext* film) {
-    constexpr int64_t kKey = 16, kBefore = 24;
-    const int64_t before = avio_tell(film);
-    avio_seek(film, kKey, SEEK_SET);
-    const int lengthBytes = avio_r8(film);
-    avio_skip(film, (lengthBytes > 0x80 ? lengthBytes & 0x7f : 0) + kBefore);
-    const auto place = static_cast<int64_t>(avio_rb64(film));
-    avio_seek(film, before, SEEK_SET);
-    return place;
-}
+    int64_t Take(int count, int64_t begin = 0) {
+        for (; count > 0; --count) begin = begin << 8 | (at < bytes.size() ? static_cast<uint8_t>(bytes[at]) : 0), ++at;
+        return begin;
+    }
+    // Of an element of Matroska. The highest number: its end isn't known yet.
+    int64_t TakeLength() {
+        const auto first = static_cast<uint8_t>(Take(1));
+        const int more = std::countl_zero(first);
+        if (first == 0) return 0;    // none is that long
+        const int64_t length = Take(more, first & (0x7f >> more)), highest = (int64_t{1} << 7 * (more + 1)) - 1;
+        return length == highest ? kEndOfTime : length;
+    }
+};
 
 // A copy that has broken off: its header still tells the length of the whole film.
 bool IsCutOff(const AVFormatContext& film) {
-    const int64_t size = avio_size(film.pb);
-    if (IsMatroska(film)) return ReadWholeSize(film.pb) > size;
-    if (film.iformat->name == std::string_view("mxf")) {
-        const int64_t footer = ReadFooterPlace(film.pb);
-        return footer <= 0 || footer >= size;
-    }
+    const int64_t size = avio_size(film.pb), at = avio_tell(film.pb);
+    std::string header(kHeaderBytes, 0);
+    avio_seek(film.pb, 0, SEEK_SET);
+    avio_read(film.pb, reinterpret_cast<uint8_t*>(header.data()), kHeaderBytes);
+    avio_seek(film.pb, at, SEEK_SET);
+    if (ToldEnd(header) > size) return true;
     if (!std::string_view(film.iformat->name).starts_with("mov")) return false;
     for (unsigned i = 0; i < film.nb_streams; ++i) {
         const int count = avformat_index_get_entries_count(film.streams[i]);
@@ -122,6 +107,24 @@ bool LeaveOutMiddle(const AVFormatContext& film, FileInput& file) {
 }
 
 }    // namespace
+
+int64_t ToldEnd(std::string_view header) {
+    constexpr int64_t kMatroska = 0x1a45dfa3, kSegment = 0x18538067, kMxf = 0x060e2b34;
+    Header next{header};
+    const int64_t kind = next.Take(4);
+    if (kind == kMatroska) {
+        const int64_t length = next.TakeLength();
+        next.at += length;
+        const int64_t segment = next.Take(4) == kSegment ? next.TakeLength() : 0;
+        return segment == 0 || segment == kEndOfTime ? segment : int64_t(next.at) + segment;
+    }
+    if (kind != kMxf) return 0;
+    next.at = 16;
+    const int64_t length = next.Take(1);
+    next.at += (length > 0x80 ? length & 0x7f : 0) + 24;
+    const int64_t index = next.Take(8);    // at the end of the film
+    return index > 0 ? index : kEndOfTime;
+}
 
 bool IsProgramStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpeg"); }
 

@@ -1,9 +1,16 @@
 // The length of films whose headers don't tell it, or only up to one of the last pictures.
 #pragma once
+#include <string_view>
+
 #include "family/decoder/FileInput.h"
 #include "family/decoder/MediaInfo.h"
 
 namespace nolvaret {
+
+// The byte at which the pictures of a whole film end, by the first kHeaderBytes of its file. A recorder tells it last:
+// until then it's the end of time. 0: it is never told there, as only Matroska and MXF do.
+int64_t ToldEnd(std::string_view header);
+inline constexpr int kHeaderBytes = 256;
 
 bool IsProgramStream(const AVFormatContext& film);
 

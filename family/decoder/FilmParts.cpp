@@ -18,6 +18,8 @@ constexpr int64_t kNear = 512 << 10;            // bytes: from here on reading i
 constexpr int64_t kFarthest = 8 << 20;          // where pictures or sound have ended earlier than the film
 constexpr int64_t kBytesAtEnd = 2 << 20;        // enough for the last packet of each stream
 
+bool IsTransportStream(const AVFormatContext& film) { return film.iformat->name == std::string_view("mpegts"); }
+
 MediaFilePtr OpenAt(const AVFormatContext& film, FileInput& file, int64_t byte) {
     AVFormatContext* opened = avformat_alloc_context();
     if (!opened) return nullptr;
@@ -260,12 +262,12 @@ void FindJoints(PartSearch& search, int64_t end, std::vector<FilmPart>* parts) {
 }    // namespace
 
 bool MayHaveParts(const AVFormatContext& film) {
-    return film.iformat->name == std::string_view("mpegts") || IsProgramStream(film);
+    return IsTransportStream(film) || IsProgramStream(film) || film.iformat->name == std::string_view("flac");
 }
 
 std::vector<int64_t> FindReels(const AVFormatContext& film, FileInput& file) {
     std::vector<int64_t> reels{0};
-    if (IsProgramStream(film)) return reels;
+    if (!IsTransportStream(film)) return reels;
     const int64_t size = file.Size();
     const auto limit = std::chrono::steady_clock::now() + kMostTime;
     NamedStreams streams = StreamsAt(film, file, 0);
@@ -324,6 +326,17 @@ std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, co
     }
     if (longest > 0) info->duration = longest;
     return parts;
+}
+
+int64_t PassShortPart(int64_t byte, int64_t time, const FilmPart& film,
+                      const std::function<int64_t(int64_t byte)>& timeFrom) {
+    const int64_t longest = film.start / kSamples;    // else it would have been found
+    for (int64_t back = 0; back <= longest; back = std::max(2 * back, kSecond)) {
+        const int64_t from = std::max<int64_t>(0, byte - av_rescale(film.byte, back, film.start));
+        const int64_t first = timeFrom(from);
+        if (first <= time && first >= time - back - ClockRepair::kLongestPause) return from;
+    }
+    return byte;
 }
 
 }    // namespace nolvaret

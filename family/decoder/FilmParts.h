@@ -1,5 +1,6 @@
-// Where a transport or program stream was joined of several, each with a clock of its own.
+// Where a transport or program stream or a FLAC was joined of several, each with a clock of its own.
 #pragma once
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -24,5 +25,11 @@ std::optional<FilmPart> ReadReel(const AVFormatContext& film, FileInput& file, i
 // is the same one, opened once more for this.
 std::vector<FilmPart> FindParts(const AVFormatContext& film, FileInput& file, const std::vector<int64_t>& reels,
                                 MediaInfo* info);
+
+// A search for a time ends just before it, at that byte, or where a recording has paused. But it may also come upon a
+// short part with a clock of its own, which wasn't found: then the time lies before that, where the film's clock fits.
+// Gives the byte at which to begin. `film`: its size and length; `timeFrom`: of what comes first from a byte on.
+int64_t PassShortPart(int64_t byte, int64_t time, const FilmPart& film,
+                      const std::function<int64_t(int64_t byte)>& timeFrom);
 
 }    // namespace nolvaret

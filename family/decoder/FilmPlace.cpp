@@ -88,8 +88,8 @@ SeekTarget FilmPlace::Begin(const SeekTarget& target, Way way) {
 std::optional<SeekTarget> FilmPlace::TurnAhead() {
     if (!put_) return {};
     if (!put_->turnedAt) put_->turnedAt = last_;
-    // At high speed it was to last for those that were left out behind it.
-    if (put_->direction == 0 && !keysOnly_ && !IsReverse()) put_->end = put_->start + 2 * kEarly;
+    // At high speed it was to last for those that were left out behind it. Where a client has jumped they are to come.
+    if (put_->isExact && put_->direction == 0 && !keysOnly_ && !IsReverse()) put_->end = put_->start + 2 * kEarly;
     last_ = put_->held ? *put_->held : Place{{}, true, put_->start, put_->end, put_->direction};
     return Begin(Turn(), Way::Turned);
 }

@@ -5,6 +5,8 @@
 #include <thread>
 #include <utility>
 
+#include "family/decoder/FilmParts.h"
+
 namespace nolvaret {
 namespace {
 
@@ -22,7 +24,7 @@ OpenMedia::OpenMedia(Reading& reading, MediaConnection connection, std::shared_p
     const AVInputFormat& format = *Media().iformat;
     clock_.Open({.streams = info_->Clocks(),
                  // The sender of a feed may begin again while the connection lasts.
-                 .mayJump = !info_->canSeek || (format.flags & AVFMT_TS_DISCONT),
+                 .mayJump = !info_->canSeek || (format.flags & AVFMT_TS_DISCONT) || MayHaveParts(Media()),
                  .isFeed = !info_->canSeek,
                  // Its times are counted back from the end of each page, and may be seconds off.
                  .onlyMainJumps = std::strcmp(format.name, "ogg") == 0,

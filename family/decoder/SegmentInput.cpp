@@ -62,6 +62,17 @@ void PutBack(AVIOContext& bytes, const std::string& text) {
     bytes.eof_reached = 0;
 }
 
+// Of web radio that is joined in the middle of an MP3 frame FFmpeg wants hundreds of frames, which take seconds. A few
+// are enough where the server says the same. Null: FFmpeg has to find out. Other types it believes by itself.
+const AVInputFormat* FindMp3(AVIOContext& connection) {
+    constexpr unsigned kEnoughBytes = 4096;
+    const AVInputFormat* format = nullptr;
+    const std::string type = TextOf(connection, "mime_type") + ";";
+    if (type.starts_with("audio/mpeg;") && avio_size(&connection) <= 0)
+        av_probe_input_buffer2(&connection, &format, "", nullptr, 0, kEnoughBytes);
+    return format;
+}
+
 bool IsInterrupted(const AVFormatContext& feed) {
     return feed.interrupt_callback.callback(feed.interrupt_callback.opaque);
 }
@@ -134,6 +145,7 @@ int SegmentInput::Open(AVFormatContext* feed, AVIOContext** place, const char* u
     if (error < 0 || !(isHls || (isHttp && !feed->iformat))) return error;
     if (isHttp) input.cookies_ = TextOf(**place, "cookies");
     const bool isPlaylist = input.TakePlaylist(**place, url);
+    if (!isHls && !isPlaylist) feed->iformat = FindMp3(**place);
     if (!isHls) return error;
     // A live playlist has to pass through here each time.
     if (input.Length() == 0) av_opt_set_int(feed->priv_data, "http_persistent", 0, 0);

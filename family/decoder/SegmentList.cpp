@@ -41,6 +41,7 @@ SegmentList::SegmentList(const std::string& told) {
     std::istringstream lines(told);
     std::string key, map, header, before, own;    // `header`: the map with the key that it has itself
     int64_t start = 0, duration = -1, byte = 0;
+    double longest = 1;    // seconds
     int stretch = 0;
     bool isOther = false;
     while (lines) {
@@ -83,7 +84,14 @@ SegmentList::SegmentList(const std::string& told) {
         } else if (Begins(line, "#EXTM3U") || Begins(line, "#EXT-X-TARGETDURATION:") ||
                    Begins(line, "#EXT-X-PLAYLIST-TYPE:") || Begins(line, "#EXT-X-START:")) {
             head += line + "\n";
+            if (Begins(line, "#EXT-X-TARGETDURATION:")) longest = std::max(longest, std::atof(value.c_str()));
         }
+    }
+    if (start > 0) return;
+    for (Segment& segment : segments) {    // their lengths aren't told
+        Lengthen(&segment.lines, segment.lines.find("#EXTINF:"), longest);
+        segment.start = std::exchange(start, start + ToRefTime(longest));
+        segment.duration = ToRefTime(longest);
     }
 }
 

@@ -916,6 +916,19 @@ TEST(Media, WhatFollowsACutIsInSync) {
     }
 }
 
+// FFmpeg leaves out some tenths of a second at the joint.
+TEST(Media, JoinedFlacPlaysAllItsParts) {
+    const std::string film =
+        ReadWholeFile(MakeClip({.name = "part.flac", .frames = 0, .soundSeconds = 12, .sound = ""}));
+    Player player(MakeFile("joined.flac", film + film));
+    EXPECT_NEAR(player.Duration(), 24, 0.5);
+    const std::vector<Taken> frames = player.PlayToEnd();
+    EXPECT_NEAR(ToSeconds(frames.back().end), 24, 0.5);
+    player.receiver->Forget();
+    player.file->FilePosSet(18, 0);
+    EXPECT_NEAR(ToSeconds(player.PlayToEnd().back().end), 24, 0.5);
+}
+
 // A tone has no holes or clicks behind a joint where its sample rate changes.
 TEST(Media, JoinedSoundMayHaveAnotherRate) {
     for (const bool hasPictures : {true, false})
@@ -1143,6 +1156,20 @@ TEST(Media, WhatIsRecordedInPiecesGoesOnWhenTheNextOneComes) {
         player.receiver->Forget();
         player.file->FilePosSet(10, 0);
         EXPECT_EQ(player.PlayToEnd().front().number, 250);
+    }
+}
+
+// Its header tells where it ends, once its copy or its recording is complete.
+TEST(Media, AFilmThatHasJustBecomeWholeEndsOnTime) {
+    for (const std::string name : {"whole.mkv", "whole.mxf"}) {
+        SCOPED_TRACE(name);
+        const std::string film = ReadWholeFile(
+            MakeClip({.name = name, .video = "-c:v mpeg2video -g 12 -b:v 2M", .sound = "-c:a pcm_s16le"}));
+        const std::string path = MakeFile(name, film.substr(0, film.size() / 2));
+        Player player(path, "read_file.max_wait=3600000");
+        ASSERT_EQ(player.opened, S_OK);
+        std::ofstream(path, std::ios::binary | std::ios::app) << film.substr(film.size() / 2);
+        EXPECT_EQ(player.PlayToEnd().size(), 100);
     }
 }
 

@@ -29,6 +29,15 @@ TEST(SegmentList, APartOfAFileTellsWhereItBegins) {
     EXPECT_NE(list.TextOf(0, 1).find("#EXT-X-BYTERANGE:70@150"), std::string::npos);
 }
 
+// Else a live stream would seem to have stopped at once.
+TEST(SegmentList, SegmentsWithoutALengthAreAsLongAsTheyMayBe) {
+    const std::string head = "#EXTM3U\n#EXT-X-TARGETDURATION:4\n#EXT-X-MEDIA-SEQUENCE:7\n";
+    const SegmentList list(head + "#EXTINF:0,\n7.ts\n#EXTINF:0.000,\n8.ts\n");
+    EXPECT_EQ(list.segments[1].start, 4 * kSecond);
+    EXPECT_EQ(list.segments[1].duration, 4 * kSecond);
+    EXPECT_EQ(list.TextOf(0, 8), head.substr(0, head.size() - 2) + "8\n#EXTINF:4.000000,\n8.ts\n");
+}
+
 // A live playlist that leaves out old segments may count from there. So does an encoder that begins anew.
 TEST(SegmentList, StretchesKeepTheirNumbers) {
     const auto numbersOf = [](const SegmentList& list) {

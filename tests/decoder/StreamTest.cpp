@@ -833,6 +833,20 @@ TEST(Stream, OpensAfterAFewSlowPictures) {
     EXPECT_EQ(player.opened, S_OK);
 }
 
+// Web radio is joined in the middle of an MP3 frame. FFmpeg by itself would want 5 s of it.
+TEST(Stream, OpensAfterASecondOfRadio) {
+    const std::string sound = ReadWholeFile(MakeClip({.name = "radio.mp3",
+                                                      .frames = 0,
+                                                      .soundSeconds = 3,
+                                                      .sampleRate = 44100,
+                                                      .sound = "-c:a libmp3lame -b:a 64k",
+                                                      .more = "-write_xing 0 -id3v2_version 0"}));
+    Server server("", false, [&](const std::string&) {
+        return "HTTP/1.0 200 OK\r\nContent-Type: audio/mpeg\r\n\r\n" + sound.substr(100, 12000);
+    });
+    EXPECT_EQ(Player(server.Url("http"), "open_url.max_wait=4000 network.buffer_min=0.1").opened, S_OK);
+}
+
 // Its sender hangs before there is as much as the buffer should have.
 TEST(Stream, ShowsWhatHasComeBeforeASilence) {
     Server server(ReadWholeFile(MakeClip({.name = "short.ts", .frames = 50})), false);
