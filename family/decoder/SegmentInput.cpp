@@ -62,15 +62,15 @@ void PutBack(AVIOContext& bytes, const std::string& text) {
     bytes.eof_reached = 0;
 }
 
-// Of web radio that is joined in the middle of an MP3 frame FFmpeg wants hundreds of frames, which take seconds. A few
-// are enough where the server says the same. Null: FFmpeg has to find out. Other types it believes by itself.
+// Of web radio that is joined in the middle of an MP3 frame FFmpeg wants hundreds of frames, which take seconds. Where
+// the server says that it is MP3, a few show whether it's something else after all. Null: FFmpeg has to find out.
 const AVInputFormat* FindMp3(AVIOContext& connection) {
     constexpr unsigned kEnoughBytes = 4096;
-    const AVInputFormat* format = nullptr;
     const std::string type = TextOf(connection, "mime_type") + ";";
-    if (type.starts_with("audio/mpeg;") && avio_size(&connection) <= 0)
-        av_probe_input_buffer2(&connection, &format, "", nullptr, 0, kEnoughBytes);
-    return format;
+    if (!type.starts_with("audio/mpeg;") || avio_size(&connection) > 0) return nullptr;
+    const AVInputFormat* format = nullptr;
+    av_probe_input_buffer2(&connection, &format, "", nullptr, 0, kEnoughBytes);
+    return format ? format : av_find_input_format("mp3");    // silence and tones look like several formats
 }
 
 bool IsInterrupted(const AVFormatContext& feed) {
