@@ -508,6 +508,7 @@ TEST(HungDisk, ThatAnswersWithLateErrorsHasNoMoreTimeThanASilentOne) {
         list.Set("object::file.check_at_add", "false");
         const ComPtr<IZItem> item = list.Add(film, "read_file.max_wait=1100 file.buffer_max=0.4");
         item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+        item.As<IZObject>()->ObjectClose();                                     // a server may have opened it by now
         if (hasNext) list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
         AtPicture(list, 25, [] { errorsAfter = 1000; });
         const std::string runs = list.Play();
@@ -528,6 +529,7 @@ TEST(HungDisk, AFilmIsLeftSoonWhoseRestCannotBeRead) {
         list.Set("object::file.check_at_add", "false");
         const ComPtr<IZItem> item = list.Add(film, "read_file.max_wait=6000");
         item.As<IZProps>()->PropsSet(u"object::external_process", u"false");    // the disk fails in this one
+        item.As<IZObject>()->ObjectClose();                                     // a server may have opened it by now
         list.Add(MakeClip({.frames = 5, .firstNumber = 600}));
         lostFrom = static_cast<off_t>(std::filesystem::file_size(film) / 2);
         const std::string runs = list.Play();
