@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <thread>
 
 #include "fileobject/FileTurn.h"
 #include "foundation/FrameRuntime.h"
@@ -21,7 +22,8 @@ using namespace server_options;
 constexpr double kSecondTry = 1.0;                     // seconds further, after an opening that the file refused
 constexpr std::chrono::milliseconds kTryAgain{500};    // while the disk gives nothing
 constexpr std::chrono::seconds kTryFilmAgain{1};       // while red stands in for it
-constexpr std::chrono::seconds kLongestLook{1};        // at a disk that may not answer either
+constexpr std::chrono::milliseconds kLongestLack{500}, kRestInLack{50};    // of threads or memory in this process
+constexpr std::chrono::seconds kLongestLook{1};                            // at a disk that may not answer either
 constexpr int kMostRefusals = 2;
 constexpr int kMostDeaths = 5;    // of servers in the opening: as many as one place may cost
 
@@ -210,7 +212,8 @@ void CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
     lost.stands = file_.StandsInPause();
 
     using Remedy = LostReader::Remedy;
-    const Remedy remedy = lost.Find();
+    Remedy remedy = lost.Find();
+    if (remedy == Remedy::ShowRed && !(next.reader = OpenRed())) remedy = Remedy::TryAgain;    // for lack of threads
     const bool isTried = lost.isOpen ? remedy != Remedy::AwaitEndOfPause : remedy == Remedy::ShowRed;
     if (isTried) places_ = places;
     switch (remedy) {
@@ -233,7 +236,6 @@ void CCoZFile::WatchDog::Reopen(const ComPtr<IZPacker_I>& broken, bool* hasFaile
         case Remedy::ShowRed:
             *hasFailed = true;
             place = position;
-            next.reader = OpenRed();
             break;
         case Remedy::End:
             next.reader = nullptr;
@@ -284,6 +286,7 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         if (!IsBroken(waits)) return {waits};
         waits->PackerClose_I();
     }
+    const Clock::time_point latest = Clock::now() + kLongestLack;
     for (int refusals = 0, deaths = 0; refusals < kMostRefusals && deaths < kMostDeaths && file_.IsPlaying();) {
         ComPtr<IZPacker_I> reader;
         HRESULT hr = broken.SuccessorCreate_I(reader.Put());
@@ -294,7 +297,13 @@ CCoZFile::WatchDog::Successor CCoZFile::WatchDog::OpenSuccessor(IZHosted_I& brok
         if (SUCCEEDED(hr)) return {reader, refusals > 0, false, isUnreadable};
         if (isUnreadable) return {.isUnreadable = true};
         if (hr == Z_E_TIMEOUT) return {.isLate = true};
-        ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
+        const bool isLack = hr == E_OUTOFMEMORY;
+        if (isLack && Clock::now() < latest)
+            std::this_thread::sleep_for(kRestInLack);
+        else if (isLack || hr == FILE_E_SERVER_ENDED)    // for a server it has waited already
+            return {};
+        else
+            ++(hr == Z_E_PEER_FAILED ? deaths : refusals);
     }
     return {};
 }

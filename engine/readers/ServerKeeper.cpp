@@ -19,8 +19,8 @@ using namespace std::chrono_literals;
 constexpr int kMostLaunches = 8;
 constexpr int kMostOpenings = 50;    // what FFmpeg leaks or spoils goes with the process
 constexpr auto kReadyWait = 10s, kRestAfterFailure = 10s, kIdleLife = 2s, kStopWait = 1s;
-constexpr auto kRestAfterLack = 200ms;
-constexpr auto kAskEvery = 50ms;    // who waits for a server may give up
+constexpr auto kRestInLack = 50ms, kLongestLack = 500ms;    // of threads, descriptors or memory
+constexpr auto kAskEvery = 50ms;                            // who waits for a server may give up
 constexpr auto kLookAtProcesses =
     100ms;    // no descriptor tells that a process was stopped, or that its tracer has let go
 
@@ -47,10 +47,11 @@ ServerLease ServerKeeper::Lend(std::chrono::milliseconds timeout, bool unused, c
     if (!entry) {
         ++waiting_;
         waitingForUnused_ += unused;
-        const auto mayCome = [&]() REQUIRES(lock_) {
-            return Clock::now() >= noStartsUntil_ || Count(State::Starting) > 0;
-        };
-        while (!(entry = FindIdle(unused)) && !givesUp() && mayCome() && Wake()) {
+        Clock::time_point lackedNothing = asked;
+        while (!(entry = FindIdle(unused)) && !givesUp() && Clock::now() >= noStartsUntil_) {
+            Wake();
+            if (!isLacking_ || Count(State::Starting) > 0) lackedNothing = Clock::now();
+            if (Clock::now() >= lackedNothing + kLongestLack) break;
             const Clock::time_point deadline = std::max(asked, lastReady_) + timeout;    // its turn may come later
             if (Clock::now() < deadline)
                 changed_.wait_until(hold, std::min(deadline, Clock::now() + kAskEvery));
@@ -99,16 +100,18 @@ void ServerKeeper::TakeBack(ServerProcess& server) {
     Wake();
 }
 
-// False when the system gives no thread or descriptor.
-bool ServerKeeper::Wake() {
-    if (wake_) return eventfd_write(wake_.Get(), 1) == 0;
+void ServerKeeper::Wake() {
+    if (wake_) {
+        eventfd_write(wake_.Get(), 1);
+        return;
+    }
     wake_ = Descriptor(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
     const auto start = [this] {
         std::thread([self = shared_from_this()] { self->Run(); }).detach();
         return S_OK;
     };
     if (wake_ && FAILED(ComCall(start))) wake_ = Descriptor();
-    return bool(wake_);
+    isLacking_ = !wake_;
 }
 
 // ---- The keeper's thread ----
@@ -137,15 +140,14 @@ void ServerKeeper::Round() {
     lock_.unlock();
     std::shared_ptr<ServerProcess> started;
     const HRESULT hr = StartServerProcess(&started);
+    const bool isLacking = hr == E_OUTOFMEMORY;
+    if (isLacking) std::this_thread::sleep_for(kRestInLack);
     lock_.lock();
-    if (SUCCEEDED(hr)) {
+    isLacking_ = isLacking;
+    if (SUCCEEDED(hr))
         entries_.push_back({std::move(started)});
-    } else if (hr == E_OUTOFMEMORY) {
-        noStartsUntil_ = Clock::now() + kRestAfterLack;
-        changed_.notify_all();
-    } else {
+    else if (!isLacking)
         NoteFailure(false);
-    }
 }
 
 void ServerKeeper::Look(Entry& entry, const Entry* spare) {

@@ -23,8 +23,8 @@ public:
     ServerKeeper(std::string program, std::vector<std::string> arguments);
 
     // Null when no server got ready: eight starts failed, or one took longer than `timeout`. For the next ten seconds
-    // none is tried, and the answer comes at once. Null also soon after `givesUp` says yes, and while the system lacks
-    // threads or descriptors: that is no failure, and the next call may get a server.
+    // none is tried, and the answer comes at once. Null also soon after `givesUp` says yes, and when the system has
+    // lacked threads, descriptors or memory for half a second: that is no failure, and the next call tries again.
     ServerLease Lend(
         std::chrono::milliseconds timeout, bool unused, const std::function<bool()>& givesUp = [] { return false; });
 
@@ -41,7 +41,7 @@ private:
     Entry* FindIdle(bool unused) REQUIRES(lock_);
     ServerLease MakeLease(const std::shared_ptr<ServerProcess>& server);
     void TakeBack(ServerProcess& server);
-    bool Wake() REQUIRES(lock_);
+    void Wake() REQUIRES(lock_);
 
     // The keeper's thread
     void Run();
@@ -64,7 +64,8 @@ private:
     Entries entries_ GUARDED_BY(lock_);
     Descriptor wake_ GUARDED_BY(lock_);    // an eventfd, while the thread runs
     size_t waiting_ GUARDED_BY(lock_) = 0, waitingForUnused_ GUARDED_BY(lock_) = 0;
-    int failures_ GUARDED_BY(lock_) = 0;    // in a row
+    int failures_ GUARDED_BY(lock_) = 0;          // in a row
+    bool isLacking_ GUARDED_BY(lock_) = false;    // the last start was refused for lack of threads or the like
     Clock::time_point noStartsUntil_ GUARDED_BY(lock_){}, lastReady_ GUARDED_BY(lock_){};
 };
 

@@ -6,7 +6,6 @@
 #include <cmath>
 #include <functional>
 #include <map>
-#include <thread>
 
 #include "family/decoder/LocalSource.h"
 #include "family/decoder/MediaResults.h"
@@ -17,8 +16,6 @@
 
 namespace nolvaret {
 namespace {
-
-constexpr std::chrono::milliseconds kTryAgain{50};
 
 Playback::Deadline After(double milliseconds) {
     return std::chrono::steady_clock::now() + ToDuration(ToRefTime(milliseconds / 1000));
@@ -179,29 +176,14 @@ std::shared_ptr<Playback> ZDecoderReader::MakePlayback(const Opening& opening, S
                                       isWatched);
 }
 
-// What is on air and has lost its server waits for a short lack of threads or descriptors to end. Others say so at
-// once.
+// Only a failed launch leads into this process: never a file that has killed a server.
 HRESULT ZDecoderReader::Open(Opening& opening) {
     bool needsServer;
     {
         Hold hold(lock_);
-        needsServer = needsServer_;
-    }
-    const Playback::Deadline latest = After(needsServer ? options_->openFileWait.Get() : 0);
-    for (;;) {
-        const HRESULT hr = TryOpen(opening, needsServer);
-        const bool isLack = hr == E_OUTOFMEMORY || hr == FILE_E_SERVER_ENDED;
-        if (!isLack || opening.isClosed() || std::chrono::steady_clock::now() >= latest) return hr;
-        std::this_thread::sleep_for(kTryAgain);
-    }
-}
-
-// Only a failed launch leads into this process: never a file that has killed a server.
-HRESULT ZDecoderReader::TryOpen(Opening& opening, bool needsServer) {
-    {
-        Hold hold(lock_);
         opening.target = target_;
         opening.host = host_;
+        needsServer = needsServer_;
     }
     if (opening.target.empty()) return MEDIA_E_WRONG_STATE;
     const bool isHosted = opening.host && !OnlyOpensHere(opening.target, *options_);

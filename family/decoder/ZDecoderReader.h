@@ -81,7 +81,6 @@ private:
     std::shared_ptr<Playback> CurrentOrOpening();
     bool IsBroken();
     HRESULT Open(Opening& opening);
-    HRESULT TryOpen(Opening& opening, bool needsServer);
     std::shared_ptr<Playback> MakePlayback(const Opening& opening, ServerLease server);
     HRESULT Grab(double position, IZFrame** frame) REQUIRES(grabLock_);
     void DescribeMedia(Playback& playback);    // into "info"

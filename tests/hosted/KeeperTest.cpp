@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <nolvaret/Ids.h>
 #include <pthread.h>
+#include <spawn.h>
 #include <sys/ptrace.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -16,15 +17,22 @@
 #include "platform/com/Registration.h"
 #include "readers/ServerKeeper.h"
 #include "readers/ServerLaunch.h"
-#include "tests/decoder/Player.h"
 #include "tests/media/Clips.h"
 #include "tests/server/Processes.h"
 
-static std::atomic<int> threadsRefused{0};
+static std::atomic<int> threadsRefused{0}, processesRefused{0};
 extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread, const pthread_attr_t* how,
                                                                      void* (*run)(void*), void* argument) noexcept {
     static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
     return threadsRefused > 0 && threadsRefused-- > 0 ? EAGAIN : create(thread, how, run, argument);
+}
+extern "C" __attribute__((visibility("default"))) int posix_spawn(pid_t* id, const char* path,
+                                                                  const posix_spawn_file_actions_t* files,
+                                                                  const posix_spawnattr_t* how, char* const arguments[],
+                                                                  char* const environment[]) noexcept {
+    static const auto spawn = reinterpret_cast<decltype(&posix_spawn)>(dlsym(RTLD_NEXT, "posix_spawn"));
+    return processesRefused > 0 && processesRefused-- > 0 ? EAGAIN
+                                                          : spawn(id, path, files, how, arguments, environment);
 }
 
 namespace nolvaret {
@@ -88,6 +96,13 @@ TEST(ServerKeeper, ReapsAServerThatDiedUnderADebugger) {
     if (!isAttached) GTEST_SKIP() << "this user may not trace processes";
 }
 
+TEST(ServerKeeper, TriesAgainWhereTheSystemHasNoThreadOrProcessForAMoment) {
+    threadsRefused = 1;
+    processesRefused = 2;
+    EXPECT_TRUE(KeeperOf(GetServerExePath())->Lend(60s, false));
+    EXPECT_EQ(threadsRefused + processesRefused, 0);
+}
+
 TEST(ServerKeeper, StartsServersAgainAsSoonAsTheSystemHasDescriptors) {
     auto keeper = KeeperOf(GetServerExePath());
     const ServerLease first = keeper->Lend(60s, false);
@@ -104,18 +119,6 @@ TEST(ServerKeeper, StartsServersAgainAsSoonAsTheSystemHasDescriptors) {
     const auto latest = std::chrono::steady_clock::now() + 5s;    // half the rest after a failure
     while (!next && std::chrono::steady_clock::now() < latest) next = keeper->Lend(60s, false);
     EXPECT_TRUE(next);
-}
-
-TEST(ServerKeeper, AFilmThatHasLostItsServerGoesOnOnceThereAreThreads) {
-    const Player player(MakeClip({}));
-    const auto hosted = player.packer.As<IZHosted_I>();
-    ASSERT_EQ(hosted->ServerKill_I(), S_OK);
-    ComPtr<IZPacker_I> next;
-    ASSERT_EQ(hosted->SuccessorCreate_I(next.Put()), S_OK);
-    threadsRefused = 5;
-    EXPECT_EQ(next->PackerOpen_I(nullptr), S_OK);
-    EXPECT_LE(threadsRefused, 0);
-    next->PackerClose_I();
 }
 
 TEST(ServerKeeper, GivesUpOnAProgramThatNeverGetsReadyAndThenAnswersAtOnce) {

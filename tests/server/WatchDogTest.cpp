@@ -1,5 +1,9 @@
 // Servers that die or hang while their films play.
+#include <dlfcn.h>
+#include <pthread.h>
+
 #include <atomic>
+#include <cerrno>
 #include <latch>
 #include <numeric>
 #include <set>
@@ -11,6 +15,13 @@
 #include "formats/VideoFormats.h"
 #include "tests/decoder/StreamServer.h"
 #include "tests/server/ServerTools.h"
+
+static std::atomic<int> threadsRefused{0};
+extern "C" __attribute__((visibility("default"))) int pthread_create(pthread_t* thread, const pthread_attr_t* how,
+                                                                     void* (*run)(void*), void* argument) noexcept {
+    static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    return threadsRefused > 0 && threadsRefused-- > 0 ? EAGAIN : create(thread, how, run, argument);
+}
 
 namespace nolvaret {
 namespace {
@@ -300,6 +311,27 @@ TEST(WatchDog, AFilmComesBackThatCouldNotBeOpenedForAMoment) {
     const std::vector<int> numbers = Numbers(player.record);
     ASSERT_EQ(numbers.size(), 250);
     for (int i : {10, 200, 249}) EXPECT_EQ(numbers[i], i);
+}
+
+TEST(WatchDog, AFilmGoesOnThatLostItsServerWhileThreadsWereShort) {
+    for (const int refusals : {1, 12}) {    // 12: neither the film nor red can be opened for seconds
+        TestFile player;
+        player.Load(MakeClip({.frames = 250}));
+        player.owner->onFrame = [](auto&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            return S_OK;
+        };
+        At(player, 10, [&] {
+            KillServer(player.object.Get());
+            threadsRefused = refusals;
+        });
+        player.Play();
+        player.record.WaitForEvent("EOF stop");
+        EXPECT_LE(threadsRefused, 0);
+        const std::vector<int> numbers = Numbers(player.record);
+        ASSERT_EQ(numbers.size(), 250) << refusals;
+        for (int i : {10, refusals > 1 ? 200 : 30, 249}) EXPECT_EQ(numbers[i], i) << refusals;
+    }
 }
 
 static void ExpectLeft(bool repeats) {
