@@ -210,6 +210,8 @@ bool ScheduledStarts::IsLeftOut(const Item& item) const {
 }
 
 bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {
+    if (entry.start.kind == StartTime::Break)    // of the item on air, unless that is over
+        return list_.IsPlaying() && (!list_.play.Waits() || list_.play.Awaits(list_.items.Current()));
     const bool isEntry = entry.start.kind == StartTime::Item || entry.start.kind == StartTime::Follower;
     return !isEntry || !IsLeftOut(EntryItem(entry.item.Get()));
 }

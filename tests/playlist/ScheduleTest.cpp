@@ -104,6 +104,32 @@ TEST_F(Schedule, NamesNoAutomaticStartThatAnotherItemComesBefore) {
     EXPECT_EQ(Coming(), "[13:00:00 red][13:00:02 gain][13:00:04 green][13:00:14 white]");
 }
 
+TEST_F(Schedule, NamesNoBreakOfAFilmThatIsOver) {
+    for (const char* wait : {"stop", "pause-out"}) {
+        ScheduledList list;
+        list.Set("object::schedule_waitstart", wait);
+        const ComPtr<IZItem> film = list.Add("red", "out=600");
+        list.StartAt(list.Add("blue", "out=600"), "14:00:00");
+        ComPtr<IZItem> advert;
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, u"white", u"out=10", advert.Put());
+        list.StartAt(advert, "13:00:00");
+        const auto next = [&] {
+            BStr name;
+            list.scheduler->SchedulerGetNext(true, 0, nullptr, name.Put(), nullptr);
+            return name.Utf8();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_EQ(next(), "white") << wait;
+        list.file->FilePlayStop(0);
+        EXPECT_EQ(next(), "blue") << wait;
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_EQ(next(), "white") << wait;
+        film->FileInOutSet(0, 0.001);
+        list.WaitForState(std::string(wait) == "stop" ? eZS_Stopped : eZS_Paused);
+        EXPECT_EQ(next(), "blue") << wait;
+    }
+}
+
 // A list of several days.
 TEST_F(Schedule, NamesTheOneOfSeveralItemsWithOneTimeThatStarts) {
     Set("rate_control", "1");
