@@ -3831,6 +3831,28 @@ TEST(ScheduleInSummerTime, AZoneTellsWhichTimeOfTheHourThatComesTwiceIsMeant) {
     tzset();
 }
 
+// The list would come first to the one whose time is an hour later.
+TEST(ScheduleInSummerTime, AFilmOfTheSecondHourLeavesTheFirstToOthers) {
+    using namespace std::chrono;
+    static steady_clock::time_point begin;
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    for (const char* first : {"02:30:00", "2031-10-26T02:30:00"}) {
+        ScheduledPass list;
+        begin = steady_clock::now();
+        SetWallClock([] { return WallTime(sys_days(2031y / October / 26) + 1798s) + (steady_clock::now() - begin); });
+        const std::string film = "<file path='" + MakeClip({.frames = 50}) + "' ";
+        const BStr document("<list><file path='red'/>" + film + "out='0.2' start_time='2031-10-26T01:30:00Z'/>" + film +
+                            "in='0.4' out='0.6' start_time='" + first + "'/></list>");
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(14);
+        EXPECT_EQ(list.Pictures(), "10-14");
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
 // On the real clock.
 TEST(ScheduleUnderEdits, GoesOnAndLetsTheListEnd) {
     const int before = ModuleLock::Count();
