@@ -43,11 +43,34 @@ static double SecondsOf(const Z_DATETIME& time) {    // since midnight
     return time.nHour * 3600 + time.nMinute * 60 + time.nSecond + time.nMilliseconds / 1000.0;
 }
 
-static double SecondsNow() {
+static double Now() {    // in seconds since 1970, like all moments here
     timespec now{};
     clock_gettime(CLOCK_REALTIME, &now);
-    const std::tm local = *std::localtime(&now.tv_sec);
-    return local.tm_hour * 3600 + local.tm_min * 60 + local.tm_sec + now.tv_nsec / 1e9;
+    return static_cast<double>(now.tv_sec) + static_cast<double>(now.tv_nsec) / 1e9;
+}
+
+static double AheadOfUtc(double moment) {    // the clock here, by so many seconds
+    const auto seconds = static_cast<std::time_t>(moment);
+    std::tm local{};
+    localtime_r(&seconds, &local);
+    return static_cast<double>(local.tm_gmtoff);
+}
+
+static double ClockAt(double moment) {    // in seconds since midnight
+    return std::fmod(moment + AheadOfUtc(moment), kDay);
+}
+
+// When the clock shows that. A time without a date is the last one that has come, and of an hour that comes twice the
+// first one counts.
+static double MomentOf(const Z_DATETIME& time) {
+    using std::chrono::sys_days, std::chrono::year;
+    double day = std::floor((Now() + AheadOfUtc(Now())) / kDay);
+    if (time.nYear > 0) day = sys_days(year(time.nYear) / time.nMonth / time.nDay).time_since_epoch().count();
+    for (double shown = day * kDay + SecondsOf(time);; shown -= kDay) {
+        const double unchanged = shown - AheadOfUtc(shown - kDay);    // if the clock is as it was the day before
+        const double moment = shown - AheadOfUtc(unchanged);
+        if (time.nYear > 0 || moment <= Now()) return moment;
+    }
 }
 
 // A text for an attribute between quotation marks.
@@ -150,15 +173,18 @@ public:
     // Goes to where the day should be by now. If that is nowhere, the list begins by itself at the next start time.
     void JoinDay() {
         int32_t place = -1;
-        double position = kDay;
+        double position = HUGE_VAL, offset = 0, begin = 0;
         ComPtr<IZItem> item;
-        for (int32_t i = 0; list_->PlaylistGetByIndex(i, nullptr, nullptr, item.Put()) == S_OK; ++i) {
+        for (int32_t i = 0; list_->PlaylistGetByIndex(i, &offset, nullptr, item.Put()) == S_OK; ++i) {
             Z_DATETIME start{};
+            eZStartType type{};
             double length = 0;
-            item->ItemTimesGet(&start, nullptr, nullptr);
+            item->ItemTimesGet(&start, nullptr, &type);
             item->ItemPlayTimeGet(&length);
-            const double since = std::fmod(SecondsNow() - SecondsOf(start) + kDay, kDay);
-            if (since >= length || since >= position) continue;    // it is over, or a later start time has cut it off
+            if (i == 0 || type == eZST_Specified) begin = MomentOf(start) - offset;    // those behind it follow
+            const double since = Now() - begin - offset;
+            if (since < 0 || since >= length) continue;    // it is still to come, or over
+            if (since >= position) continue;               // a later start time has cut it off
             place = i;
             position = since;
         }
@@ -272,7 +298,7 @@ private:
             Z_DATETIME start{};
             eZStartType type{};
             item->ItemTimesGet(&start, nullptr, &type);
-            if (i == index) late = SecondsNow() + leftOfNews - position - SecondsOf(start);
+            if (i == index) late = ClockAt(Now() + leftOfNews - position) - SecondsOf(start);
             const bool isOnAir = i == index && !waits;
             if (isOnAir) continue;
             if (type == eZST_Specified) late = 0;

@@ -19,9 +19,11 @@ using Item = ItemList::Item;
 constexpr std::chrono::milliseconds kStartAgain{40}, kHealthyDisk{200};
 constexpr int64_t kNear = kDay / 2;
 
-// Of two start times, one of which was the last to come. One may have a date and the other not.
+// Of two start times, one of which was the last to come. One may have a date and the other not. In an hour that comes
+// twice the first one is meant, unless a client says otherwise.
 bool MeanSameMoment(const ItemStartTime::Value& a, const ItemStartTime::Value& b, int64_t now) {
-    if (a.time == b.time) return !a.isSecond || !b.isSecond || a.isSecond == b.isSecond;
+    if (a.isSecond.value_or(false) != b.isSecond.value_or(false)) return false;
+    if (a.time == b.time) return true;
     const auto [ofDay, other] = std::minmax(a.time, b.time);
     const bool isOfDay = other < 2 * kDay;    // 24:30 is half past midnight
     return ofDay < 2 * kDay && (other - ofDay) % kDay == 0 && (isOfDay || std::abs(other - now) < kNear);
@@ -210,6 +212,8 @@ bool ScheduledStarts::IsLeftOut(const Item& item) const {
 }
 
 bool ScheduledStarts::WillPlay(const ScheduleEntry& entry) const {
+    if (entry.start.kind == StartTime::Break)    // of the item on air, unless that is over
+        return list_.IsPlaying() && (!list_.play.Waits() || list_.play.Awaits(list_.items.Current()));
     const bool isEntry = entry.start.kind == StartTime::Item || entry.start.kind == StartTime::Follower;
     return !isEntry || !IsLeftOut(EntryItem(entry.item.Get()));
 }

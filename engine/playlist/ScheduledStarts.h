@@ -32,7 +32,8 @@ public:
     ItemList::Item FindNextOfTime(const ItemStartTime::Value& start, int64_t moment, bool wrap = true,
                                   bool ahead = false);
     std::vector<BreakList::Entry> FindBreaksOfItsTime(const ItemList::Item& item) const;    // the item's start time
-    bool WillPlay(const ScheduleEntry& entry) const;    // what lies outside the list's marks won't
+    // What lies outside the list's marks won't, and neither will the breaks of a film that has stopped or ended.
+    bool WillPlay(const ScheduleEntry& entry) const;
     // A film in this list or inside it has a start time behind that moment, and up to this one.
     bool HasStartBetween(int64_t moment, int64_t until) const;
 

@@ -104,6 +104,32 @@ TEST_F(Schedule, NamesNoAutomaticStartThatAnotherItemComesBefore) {
     EXPECT_EQ(Coming(), "[13:00:00 red][13:00:02 gain][13:00:04 green][13:00:14 white]");
 }
 
+TEST_F(Schedule, NamesNoBreakOfAFilmThatIsOver) {
+    for (const char* wait : {"stop", "pause-out"}) {
+        ScheduledList list;
+        list.Set("object::schedule_waitstart", wait);
+        const ComPtr<IZItem> film = list.Add("red", "out=600");
+        list.StartAt(list.Add("blue", "out=600"), "14:00:00");
+        ComPtr<IZItem> advert;
+        film.As<IZBreaks>()->BreaksAdd(0, nullptr, u"white", u"out=10", advert.Put());
+        list.StartAt(advert, "13:00:00");
+        const auto next = [&] {
+            BStr name;
+            list.scheduler->SchedulerGetNext(true, 0, nullptr, name.Put(), nullptr);
+            return name.Utf8();
+        };
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_EQ(next(), "white") << wait;
+        list.file->FilePlayStop(0);
+        EXPECT_EQ(next(), "blue") << wait;
+        ASSERT_EQ(list.Start(), S_OK);
+        EXPECT_EQ(next(), "white") << wait;
+        film->FileInOutSet(0, 0.001);
+        list.WaitForState(std::string(wait) == "stop" ? eZS_Stopped : eZS_Paused);
+        EXPECT_EQ(next(), "blue") << wait;
+    }
+}
+
 // A list of several days.
 TEST_F(Schedule, NamesTheOneOfSeveralItemsWithOneTimeThatStarts) {
     Set("rate_control", "1");
@@ -3800,6 +3826,28 @@ TEST(ScheduleInSummerTime, AZoneTellsWhichTimeOfTheHourThatComesTwiceIsMeant) {
         list.record.WaitForEvent("EOL");
         EXPECT_EQ(second.load(), 90min);
         EXPECT_EQ(list.Pictures(), begin < 30min ? "10-14 20-24" : "20-24");
+    }
+    unsetenv("TZ");
+    tzset();
+}
+
+// The list would come first to the one whose time is an hour later.
+TEST(ScheduleInSummerTime, AFilmOfTheSecondHourLeavesTheFirstToOthers) {
+    using namespace std::chrono;
+    static steady_clock::time_point begin;
+    setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+    tzset();
+    for (const char* first : {"02:30:00", "2031-10-26T02:30:00"}) {
+        ScheduledPass list;
+        begin = steady_clock::now();
+        SetWallClock([] { return WallTime(sys_days(2031y / October / 26) + 1798s) + (steady_clock::now() - begin); });
+        const std::string film = "<file path='" + MakeClip({.frames = 50}) + "' ";
+        const BStr document("<list><file path='red'/>" + film + "out='0.2' start_time='2031-10-26T01:30:00Z'/>" + film +
+                            "in='0.4' out='0.6' start_time='" + first + "'/></list>");
+        ASSERT_EQ(list.playlist.As<IZPersist>()->PersistLoad(nullptr, document, nullptr), S_OK);
+        ASSERT_EQ(list.Start(), S_OK);
+        list.WaitForPicture(14);
+        EXPECT_EQ(list.Pictures(), "10-14");
     }
     unsetenv("TZ");
     tzset();

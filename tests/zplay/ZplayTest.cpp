@@ -207,19 +207,34 @@ TEST_F(Zplay, TheStationExampleIsOnAirAgainAfterItWasKilled) {
     EXPECT_THAT(onAir, ElementsAre("film.mkv", "blue", "film.mkv", "white", "white"));
 }
 
+// Also where summer time has begun or ended since the film's start.
 TEST_F(Zplay, TheStationExampleJoinsItsDayAndTellsWhatFollows) {
-    std::ofstream(folder_ / "day.sh")
-        << "begun=$(($(date +%s) - 100)); at() { date -d @$((begun + $1)) +%T; }\n"
-        << "echo \"$(at 0) 3600 red\n- 600 white\n$(at 5000) 60 blue\" >day.txt; mkfifo typed\n"
-        << STATION " day <typed >shown & exec 3>typed\n"
-        << "onAir() { until grep -qs \"to $1\" day/as-run.log; do sleep 0.05; done; }\n"
-        << "echo day day.txt >&3; onAir red; echo list >&3; echo live yellow >&3; onAir yellow; echo end >&3; wait $!\n"
-        << "sed -E 's/, 3(500|4..) s left.*/ plays/' shown; echo \"$(at 5000) blue\"\n";
-    const Texts lines = Run("/bin/bash", "day.sh").lines;
-    ASSERT_THAT(lines, SizeIs(4));
-    EXPECT_EQ(lines[0], "red plays");
-    EXPECT_THAT(lines[1], HasSubstr(" white"));
-    EXPECT_EQ(lines[2], lines[3]);    // its own start time
+    const std::string day = "$((10#$(date -u -d @$changed +%j) - 1))", time = "$(date -u -d @$changed +%T)";
+    const auto secondsOf = [](const std::string& line) {
+        int hours = 0, minutes = 0, seconds = 0;
+        std::sscanf(line.c_str(), "%d:%d:%d", &hours, &minutes, &seconds);
+        return hours * 3600 + minutes * 60 + seconds;
+    };
+    for (const std::string& zone : {"UTC0"s, "A0B," + day + "/" + time + ",$((($(date -u +%-j) + 99) % 365))",
+                                    "A0B,$((($(date -u +%-j) + 99) % 365))," + day + "/" + time}) {
+        const bool hasEnded = zone.ends_with(time);
+        std::ofstream(folder_ / "day.sh")
+            << "begun=$(($(date +%s) - 100)) changed=$((begun + " << (hasEnded ? 3650 : 50) << ")); export TZ=" << zone
+            << "\nat() { date -d @$((begun + $1)) +$2%T; }\n"
+            << "echo \"$(at 0) 3600 red\n- 600 white\n$(at 5000) 60 blue\n$(at 86450 %FT) 3600 black\" >day.txt\n"
+            << "rm -rf day typed; mkfifo typed; " << STATION " day <typed >shown & exec 3>typed\n"
+            << "onAir() { until grep -qs \"to $1\" day/as-run.log; do sleep 0.05; done; }\n"
+            << "echo day day.txt >&3; onAir red; echo list >&3; echo live yellow >&3; onAir yellow\n"
+            << "echo end >&3; wait $!; sed -E 's/, 3(500|4..) s left.*/ plays/' shown\n"
+            << "for i in '3600 white' '5000 blue' '86450 black'; do echo \"$(at ${i% *}) ${i#* }\"; done\n";
+        const Texts lines = Run("/bin/bash", "day.sh").lines;
+        ASSERT_THAT(lines, SizeIs(7)) << zone;
+        EXPECT_EQ(lines[0], "red plays") << zone;
+        EXPECT_THAT(lines[1], HasSubstr(" white")) << zone;
+        EXPECT_NEAR(secondsOf(lines[1]), secondsOf(lines[4]), 10) << zone;
+        EXPECT_EQ(lines[2], lines[5]) << zone;    // their own start times
+        EXPECT_EQ(lines[3], lines[6]) << zone;
+    }
 }
 
 TEST_F(Zplay, TheMonitorsExampleShowsAllChannels) {
