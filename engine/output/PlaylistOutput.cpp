@@ -110,7 +110,6 @@ HRESULT PlaylistOutput::ReceiverPutFrame_I(const char16_t* channel, IUnknown* so
 HRESULT PlaylistOutput::ReceiverPutEOS_I(const char16_t* channel, IUnknown* source, uint32_t flags) {
     return ComCall([&] {
         if (flags && FreezeForTransition(source) == S_FALSE) return PACKER_E_NOT_NOW;
-        if (flags && !channel && GetInternalReceiver() > 0) return PackerDeliverEOS_I(nullptr, flags);    // for theirs
         if (!channel) {
             // What happens to the outgoing side of a transition doesn't interrupt the item on air.
             if (source ? transition_.TransitionHasItem(source) != Outgoing::None : transition_.TransitionLoseSide())

@@ -186,7 +186,7 @@ HRESULT BreakPlayer::PlayByClock(const Item& item) {
     const std::optional<BreakList::Entry> entry =
         owner && list_.IsPlaying() ? owner->Breaks().MakeDue(item) : std::nullopt;
     if (!entry) return Z_E_INDEX;
-    const bool waits = NestedList::IsPaused(list_) || list_.WaitsForItsTurn() || owner->IsInterrupted();
+    const bool waits = NestedList::IsPaused(list_) || NestedList::Rests(list_) || owner->IsInterrupted();
     if (waits || (owner->IsInBreak() && !entry->isCommand)) {    // it follows, as others of the same time do
         Prepare();
         return S_OK;

@@ -38,6 +38,14 @@ bool IsMovingInside(const ItemList::Item& playing) {
     return nested && nested->locks.IsStepUnderWay();
 }
 
+// The list doesn't end with what is on air.
+bool HasMore(PlaylistParts& list) {
+    ListHold hold(list.locks, LockMode::Read, "HasMore");
+    const ItemList::Item owner = hold ? WithoutCommand(list.items.Current()) : ItemList::Item();
+    return owner && (owner->IsInBreak() || list.next.FindFollowing(owner) ||
+                     list.next.HasBreaksForStart(owner->InnerObject().Get()));
+}
+
 // Where a start goes on: a nested list that was only stopped knows that itself, and may have been moved since.
 bool LosesPlace(const ItemList::Item& lost) {
     const NestedList nested(lost);
@@ -105,6 +113,11 @@ HRESULT Conductor::Take(const Entry& entry) {
         entry.fact == Fact::End || (entry.fact == Fact::Silence && list_.owner.ListState() == eZS_Running);
     if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
     if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
+    // The fade out of a nested list shows only what is on air there. What follows waits for its next turn.
+    if (list_.IsPlaying() && NestedList::Rests(list_) && (isBreak || HasMore(list_))) {
+        NestedList::StandInFade(list_);
+        if (!TryUntil([this] { return !NestedList::Rests(list_); }, isOver)) return E_ABORT;
+    }
     if (!entry.stretch.IsOver()) return entry.step ? entry.step() : GoOn(losesPlace);
     // A sender that this has waited for is back where it was. The looks would find that only later.
     const ItemList::Item back = isAtEnd && list_.IsPlaying() ? list_.GetPlayingItem() : ItemList::Item();

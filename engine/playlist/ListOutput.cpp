@@ -46,8 +46,6 @@ HRESULT ListOutput::FindEnd(IUnknown* source, bool runsOn, Z_TIME* time, ListEnd
     ListHold hold(List().locks, LockMode::Read, "ProcessFrame_I", isOffAir);
     if (!hold) return PACKER_E_NOT_NOW;
     *end = CheckEnd(source, runsOn, time);
-    if (*end != ListEnd::None && *end != ListEnd::NotYet && NestedList::FadesOut(List()) && HasMore())
-        *end = ListEnd::None;
     return S_OK;
 }
 
@@ -81,7 +79,6 @@ ListOutput::ListEnd ListOutput::CheckEnd(IUnknown* source, bool runsOn, Z_TIME* 
 // What ends, and what is due, leads to a step of the conductor.
 HRESULT ListOutput::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd) {
     if (FadesOut(source)) return EndFade();
-    if (StaysInFade()) return GoOnInFade(source, isMediaEnd);
     const Item playing = List().GetPlayingItem();
     // Its sender has hung up, and is called again before the list's turn.
     if (playing && List().WaitsForItsTurn() && playing->NeedsItemTime() && !playing->IsLiveItem()) return S_OK;
@@ -96,7 +93,6 @@ HRESULT ListOutput::OnEndOfFile(IUnknown* source, bool endList, bool isMediaEnd)
     const bool hasStopped = isList && !IsRunningList(source);
     auto step = [this, ended, endList, isMediaEnd, isList, hasStopped, played] {
         if (hasStopped && IsRunningList(ended.Get())) return E_ABORT;    // it has begun again since
-        if (StaysInFade()) return E_ABORT;                               // that has just begun
         const HRESULT hr = GoOnInTransition(ended.Get(), isMediaEnd, List().next.TakeEnd(ended.Get(), endList, played));
         // No frame of a nested list comes any more that a pause could hold.
         if (isList && StandsAtEnd()) List().play.HoldLastPicture(ended.Get(), true);
@@ -172,7 +168,10 @@ bool ListOutput::IsBackgroundItem(IUnknown* source) { return IsCurrentItem(List(
 void ListOutput::OnStopOver() { List().play.GoOnAfterStop(); }
 
 bool ListOutput::UpdateBreakState(IUnknown* source, const Z_TIME& time) {
-    return !NestedList::FadesOut(List()) && List().breaks.UpdateBreakState(source, time);
+    if (!NestedList::FadesOut(List())) return List().breaks.UpdateBreakState(source, time);
+    const Item playing = List().GetPlayingItem();    // the film behind its news isn't for that fade
+    if ((time.eFFlags & eZFF_Last) && playing && playing->IsInterrupted()) NestedList::StandInFade(List());
+    return false;
 }
 
 void ListOutput::OnItemHeld(IUnknown* source, const Z_TIME& time) { List().breaks.StandOn(source, time); }
@@ -199,36 +198,9 @@ void ListOutput::OnRepeated(IUnknown* source) {
 
 // ---- This list fades out ----
 
-// In its middle: what is on air plays on, and nothing else comes.
-bool ListOutput::StaysInFade() {
-    if (!NestedList::FadesOut(List())) return false;
-    ListHold hold(List().locks, LockMode::Read, "StaysInFade");
-    return hold && HasMore();
-}
-
-// Behind what is on air. With the list lock held, or in a step.
-bool ListOutput::HasMore() {
-    const Item owner = List().IsPlaying() ? WithoutCommand(List().items.Current()) : Item(),
-               playing = ActiveForm(owner);
-    return playing && (playing != owner || playing->IsInterrupted() || List().next.FindFollowing(owner) ||
-                       List().next.HasBreaksForStart(playing->InnerObject().Get()));
-}
-
-// When that has no more pictures, its end waits for the next turn of this list.
-HRESULT ListOutput::GoOnInFade(IUnknown* source, bool isMediaEnd) {
-    const Item playing = List().GetPlayingItem();
-    if (!isMediaEnd && playing && playing->PlayOnBehindEnd()) return PLAYLIST_S_IN_TRANSITION;
-    PackerDeliverEOS_I(nullptr, 1);
-    PackerReceiverWait_I(false, source, nullptr, nullptr, nullptr);
-    return PACKER_E_NOT_NOW;
-}
-
 HRESULT ListOutput::FadeOut() {
     return ComCall([&] {
         ApiHold api(List().locks, "FadeOut");
-        const Item playing = api ? List().GetPlayingItem() : Item();
-        if (List().IsPlaying() && playing && (playing->IsPlaylistItem() || HasMore()))
-            playsOn_ = playing->PlayOnBehindEnd();
         const Item last =
             api && !List().IsPlaying() && List().play.WillRewind() ? WithoutCommand(List().items.Current()) : Item();
         if (!last || last->IsInterrupted() || last->Breaks().IsOver()) return S_FALSE;    // or a break was shown last
@@ -250,8 +222,6 @@ HRESULT ListOutput::FadeOut() {
 
 // The transition is over, or the list on air again.
 HRESULT ListOutput::PackerReceiverSet_I(IUnknown* receiver, uint32_t flags) {
-    const Item playing = receiver && playsOn_.exchange(false) ? List().GetPlayingItem() : Item();
-    if (playing && List().switcher.IsOnAir(playing)) playing->ItemPackerReceiverSet(Identity());    // ends its fade
     const HRESULT hr = PlaylistOutput::PackerReceiverSet_I(receiver, flags);
     if (!List().IsPlaying()) Transition().TransitionRelease();
     const ComPtr<IUnknown> film = fading_.Exchange(nullptr);

@@ -1,7 +1,5 @@
 // What the frames of the items lead to in the list: ends, breaks, and what comes behind a pause.
 #pragma once
-#include <atomic>
-
 #include "output/PlaylistOutput.h"
 #include "playlist/ItemList.h"
 
@@ -17,9 +15,8 @@ public:
 protected:
     virtual PlaylistParts& List() = 0;
 
-    // This list fades out: see FilmFadesOut_I. In its middle what is on air plays on past its end, and nothing follows.
-    // Behind its end it plays on with what the last film has behind its out point. That leaves its item, so the list
-    // may begin anew meanwhile; then a feed, which stays, ends its fade.
+    // This list fades out: see FilmFadesOut_I. It plays on with what the last film has behind its out point. That
+    // leaves its item, so the list may begin anew meanwhile; then a feed, which stays, ends its fade.
     HRESULT FadeOut();
 
     void OnRepeated(IUnknown* source) override;
@@ -47,11 +44,6 @@ private:
     bool HoldAtEnd(IUnknown* source);
     bool FadesOut(IUnknown* source) const { return source && fading_.Get() == QueryFor<IUnknown>(source); }
     HRESULT EndFade();
-    bool StaysInFade();
-    bool HasMore();
-    HRESULT GoOnInFade(IUnknown* source, bool isMediaEnd);
-
-    std::atomic<bool> playsOn_{false};    // what is on air, behind its end: this list fades out in its middle
 
     CAutoObj<IUnknown> fading_;    // the last film's object, while it plays on in the transition out of this list
 };

@@ -128,10 +128,14 @@ bool NestedList::MayGoOn(PlaylistParts& list) {
     return outer && outer->play.StandsOn(list.owner.Identity());
 }
 
-NestedList NestedList::PlayedIn(PlaylistParts& list) {
+NestedList NestedList::ReceiverOf(PlaylistParts& list) {
     ComPtr<IUnknown> receiver;
     list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
-    NestedList outer(receiver.As<IZContainerItem_I>());
+    return NestedList(receiver.As<IZContainerItem_I>());
+}
+
+NestedList NestedList::PlayedIn(PlaylistParts& list) {
+    NestedList outer = ReceiverOf(list);
     const Item playing = outer && outer->IsPlaying() ? outer->GetPlayingItem() : Item();
     if (!playing || !IsSameItem(playing->Identity(), list.owner.Identity())) outer.list_ = nullptr;
     return outer;
@@ -184,12 +188,18 @@ bool NestedList::HasBreakAtEnd(PlaylistParts& list) {
 }
 
 bool NestedList::FadesOut(PlaylistParts& list) {
-    ComPtr<IUnknown> receiver;    // which may have removed it by now
-    list.owner.Output().PackerReceiverGet_I(nullptr, receiver.Put());
-    const NestedList outer = receiver ? NestedList(receiver.As<IZContainerItem_I>()) : Around(list);
+    const NestedList outer = ReceiverOf(list);    // a client may have removed this one from it
     if (!outer) return false;
     const TransitionSlot& slot = outer->owner.Output().Transition();
     return slot.TransitionHasItem(list.owner.Identity()) != TransitionSlot::Outgoing::None || FadesOut(*outer.list_);
+}
+
+bool NestedList::Rests(PlaylistParts& list) { return list.WaitsForItsTurn() || FadesOut(list); }
+
+void NestedList::StandInFade(PlaylistParts& list) {
+    const NestedList outer = ReceiverOf(list);
+    if (outer && outer->owner.Output().FreezeForTransition(list.owner.Identity()) != S_FALSE)
+        StandInFade(*outer.list_);
 }
 
 NestedList::OwnPlace::OwnPlace(PlaylistParts& list) {

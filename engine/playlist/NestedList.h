@@ -66,6 +66,10 @@ public:
     static bool HasBreakAtEnd(PlaylistParts& list);
     // From inside: this list, or one around it, only plays on in the transition that leads away from it.
     static bool FadesOut(PlaylistParts& list);
+    // From inside: so it does, or it is off air. What follows there comes with its next turn.
+    static bool Rests(PlaylistParts& list);
+    // From inside: this one has no more pictures for that transition, and its last one stands.
+    static void StandInFade(PlaylistParts& list);
     // From inside, around a step in which this list goes to a place of its own: the list around it, which may just be
     // preparing it, sends it to its start no more. Made without a lock of this list.
     class OwnPlace;
@@ -73,6 +77,7 @@ public:
     static ItemList::Item SourceOf(ItemList::Item item);
 
 private:
+    static NestedList ReceiverOf(PlaylistParts& list);    // the list that takes its frames; or empty
     static NestedList PlayedIn(PlaylistParts& list);    // what has this one on air, also as a break; or empty
     static ItemList::Item FindBehind(PlaylistParts& list);
 

@@ -158,7 +158,7 @@ TEST(NestedPlaylist, GoesStraightOnWhereItIsEdited) {
     }
 }
 
-// Where it was, though its film's news have little left, or what was in front of the film is taken away. Unless it is
+// Where it was, though its film's news end in the fade, or what was in front of the film is taken away. Unless it is
 // sent elsewhere.
 TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
     const std::string clip = MakeClip({.frames = 250});
@@ -199,16 +199,10 @@ TEST(NestedPlaylist, GoesOnWithTheFilmThatHasFadedOut) {
         const size_t before = list.record.Entries().size();
         ASSERT_EQ(list.Start(), S_OK);
         int next = -1;
-        bool hasNews = false;    // the rest of them comes first
         list.record.WaitUntil([&](auto& entries) {
-            for (size_t i = before; i < entries.size() && next < 0; ++i)
-                if (entries[i].number < 200)
-                    next = entries[i].number;
-                else
-                    hasNews = true;
+            for (size_t i = before; i < entries.size() && next < 0; ++i) next = entries[i].number;
             return next >= 0;
         });
-        EXPECT_EQ(hasNews, meanwhile == "news");
         EXPECT_EQ(next, isSent ? 150 : last + 1);
     }
 }

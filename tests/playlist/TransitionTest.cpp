@@ -1348,18 +1348,17 @@ TEST(Transition, NewsThatInterruptAFilmThatFadesInBringTheirOwnSound) {
         }
 }
 
-// What is on air when a client leaves or removes it plays on past its end, or its last picture stands.
+// What is on air when a client leaves or removes it plays to its end, and then its last picture stands.
 TEST(Transition, NothingElseComesInANestedListThatIsLeftInItsMiddle) {
     const std::string film = Grey(200, 8000, 50), other = Grey(16, 0, 50);
     for (const std::string_view follows :
-         {"a film", "a film behind the last picture", "a film in a list inside", "a break", "the film behind its news",
-          "the list's out point", "a film behind the list inside"}) {
+         {"a film", "a film in a list inside", "a film behind the list inside", "a break", "the film behind its news",
+          "the list's out point"}) {
         SCOPED_TRACE(follows);
         MixingList list;
         list.Set("setpos_transition", "true");
         const ComPtr<IZItem> item = list.Add("", "playlist");
         auto nested = item.As<IZPlaylist>();
-        const bool isShort = follows == "a film behind the last picture";
         const auto add = [&](const std::string& path, const char16_t* params) {
             ComPtr<IZItem> added;
             EXPECT_EQ(nested->PlaylistAdd(nullptr, BStr(path), params, nullptr, added.Put()), S_OK);
@@ -1371,11 +1370,11 @@ TEST(Transition, NothingElseComesInANestedListThatIsLeftInItsMiddle) {
             if (follows == "a film behind the list inside") add(other, u"");
             nested = inside.As<IZPlaylist>();
         }
-        const bool isWhole = follows == "a break" || follows == "the list's out point";
+        const bool playsOn = follows == "a break" || follows == "the list's out point";
         if (follows == "the film behind its news")
             add(other, u"")->FileNameSet(BStr(film), u"change_type=break out=0.6");
         else
-            add(isShort ? Grey(200, 8000, 15) : film, isShort || isWhole ? u"" : u"out=0.6");
+            add(film, playsOn ? u"" : u"out=0.6");
         if (follows == "a break") {
             ComPtr<IZItem> first;
             nested->PlaylistGetByIndex(0, nullptr, nullptr, first.Put());
@@ -1393,28 +1392,40 @@ TEST(Transition, NothingElseComesInANestedListThatIsLeftInItsMiddle) {
         };
         list.PlayToEnd();
         EXPECT_EQ(list.Lumas(-1), kDown);
-        EXPECT_NEAR(list.From(-1)[15].sound.front(), isShort ? 0 : 2000, 8);
+        EXPECT_NEAR(list.From(-1)[15].sound.front(), playsOn ? 2000 : 0, 8);
     }
 }
 
-// Though its film has played on past its out point in the fade into the break.
+// Though its film has ended in the fade into the break: what follows it comes when the list is back.
 TEST(Transition, ANestedListGoesOnBehindABreakAsItWasBeforeTheFade) {
-    MixingList list;
-    const ComPtr<IZItem> item = list.Add(Grey(200, 0, 50), "playlist");
-    ComPtr<IZItem> film, pause;
-    item.As<IZPlaylist>()->PlaylistGetByIndex(0, nullptr, nullptr, film.Put());
-    film->FileInOutSet(0, 0.6);
-    item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(Grey(50, 0, 10)));
-    item.As<IZProps>()->PropsSet(u"loop", u"false");
-    item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 30)), u"read_file.max_wait=3600000", pause.Put());
-    list.Describe(pause, "transition_in", {{"time", "0.8"}});
-    list.PlayToEnd();
-    EXPECT_EQ(list.Lumas(1), kDown);
-    std::vector<int> behind;
-    for (const Shown& frame : list.From(2)) behind.push_back(frame.edge);
-    std::vector<int> expected(4, 200);
-    expected.resize(14, 50);
-    EXPECT_EQ(behind, expected);
+    for (const auto& [isInside, pictures] : {std::pair{false, 50}, {false, 15}, {true, 50}, {true, 15}}) {
+        SCOPED_TRACE(testing::Message() << isInside << " " << pictures);
+        MixingList list;
+        const ComPtr<IZItem> item = list.Add("", "playlist");
+        item.As<IZProps>()->PropsSet(u"loop", u"false");
+        ComPtr<IZItem> inside, pause;
+        if (isInside) {
+            item.As<IZPlaylist>()->PlaylistAdd(nullptr, u"", u"playlist", nullptr, inside.Put());
+            inside.As<IZProps>()->PropsSet(u"loop", u"false");
+        }
+        const auto nested = (isInside ? inside : item).As<IZPlaylist>();
+        nested->PlaylistAdd(nullptr, BStr(Grey(200, 0, pictures)), u"out=0.6");
+        nested->PlaylistCommandAdd(u"mark", nullptr, list.playlist.Get());
+        nested->PlaylistAdd(nullptr, BStr(Grey(50, 0, 10)));
+        item.As<IZBreaks>()->BreaksAdd(0.4, nullptr, BStr(Grey(100, 0, 30)), u"read_file.max_wait=3600000",
+                                       pause.Put());
+        list.Describe(pause, "transition_in", {{"time", "0.8"}});
+        list.PlayToEnd();
+        EXPECT_EQ(list.Lumas(1), kDown);
+        std::vector<int> behind;
+        for (const Shown& frame : list.From(2)) behind.push_back(frame.edge);
+        std::vector<int> expected(4, 200);
+        expected.resize(14, 50);
+        EXPECT_EQ(behind, expected);
+        std::vector<std::string> order = list.record.Events();
+        std::erase_if(order, [](const std::string& event) { return event != "switch to" && event != "mark"; });
+        EXPECT_THAT(order, ElementsAre("switch to", "switch to", "switch to", "mark"));
+    }
 }
 
 TEST(Transition, ANestedListThatFadesIntoItsBreakRunsNoCommandsMeanwhile) {
