@@ -111,7 +111,7 @@ bool NestedList::HasLaterStart(PlaylistParts& list, int64_t moment, int64_t now)
 
 bool NestedList::IsOnAir(PlaylistParts& list) {
     const NestedList outer = Around(list);
-    const Item playing = outer && outer->owner.ListState() == eZS_Running ? outer->GetPlayingItem() : Item();
+    const Item playing = outer && outer->IsPlaying() ? outer->GetPlayingItem() : Item();
     return playing && IsSameItem(playing->Identity(), list.owner.Identity());
 }
 

@@ -60,7 +60,7 @@ public:
     // From inside: between that moment and now a later start time has come, in this list, one around it or any inside
     // those.
     static bool HasLaterStart(PlaylistParts& list, int64_t moment, int64_t now);
-    // From inside: the list around this one runs, and has this one on air.
+    // From inside: the list around this one has it on air, or pauses on its last picture.
     static bool IsOnAir(PlaylistParts& list);
     // From inside, when this list is about to repeat: breaks of its item come first. Without any they begin anew too.
     static bool HasBreakAtEnd(PlaylistParts& list);

@@ -669,8 +669,15 @@ void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
     list_.Later({}, [this, source = ComPtr<IUnknown>(source), waits, shown] {
         const std::function<bool()> isOver = [&] { return shown.IsOver(); };    // the pause holds what came since
         const KeptFrameScope kept(isOver);
-        const bool isHeld = list_.owner.Output().HoldLastPicture(source.Get(), waits);
-        if (!isHeld && list_.owner.ListState() == eZS_Paused) SetPlayState_I(-1);    // nothing has been shown yet
+        PlaylistOutput& output = list_.owner.Output();
+        for (uint64_t steps = output.StepsTaken(); output.HoldLastPicture(source.Get(), waits);) {
+            if (std::exchange(steps, output.StepsTaken()) == steps || isOver() || !StandsAtEnd()) return;
+            // A step has led to its end once more, as with a film.
+            list_.conductor.Tell(Conductor::Fact::End, source.Get(),
+                                 [&] { return list_.next.TakeEnd(source.Get(), false, shown); });
+            if (isOver() || !StandsAtEnd()) return;
+        }
+        if (list_.owner.ListState() == eZS_Paused) SetPlayState_I(-1);    // nothing has been shown yet
     });
 }
 
@@ -899,6 +906,8 @@ void PlayControl::GoBackFromEnd() {
     ForgetEnd();
     list_.history.Note(History::Played);
     list_.owner.SetListState(eZS_Running);
+    if (NestedList::IsPaused(list_))    // on the last picture, which stands on
+        last->ReturnTo(ToSeconds(last->Position()) + (last->IsPlaylistItem() ? kInPicture : 0));
     last->ItemFilePlayStart();
     list_.switcher.Reconnect(last);
 }

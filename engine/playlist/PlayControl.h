@@ -101,14 +101,15 @@ public:
     void MarkBeginning();    // it has got its first item
     // The rate has turned round: a list that has rewound goes to the beginning that it has now.
     void RewindOtherWay();
-    // The same for a nested list that has ended, while the one around it still waits for what follows: it goes back
-    // into what it has ended with.
+    // The same for a nested list that has ended, while the one around it pauses there or waits for what follows: it
+    // goes back into what it has ended with, as a film does.
     void GoBackFromEnd();
     // The item that has just come on air pauses there. In a transition the last picture of the item before would stand.
     void StandOnFirstPicture();
     // Behind its last picture, without an event, until the start time of what follows. A start goes on with that.
     void StopAtEnd();
-    // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait.
+    // For a pause behind a source that sends nothing more: on the pool, so that a client's next call needn't wait. A
+    // step leads to its end again, as one that leaves the last picture of a film does.
     void HoldLastPicture(IUnknown* source, bool waits);
     void MarkEnded() { GoTo(Place::Ended); }                                // before the state tells so
     bool HasEnded() const;                                                  // or has stopped behind an item

@@ -467,6 +467,52 @@ TEST(Operator, StepsLeaveAHaltInsideANestedList) {
     }
 }
 
+// As behind a film, in both directions.
+TEST(Operator, ATurnOrAStepLeavesThePauseBehindANestedList) {
+    const Z_DATETIME farAhead{2200, 1, 1, 0, 0, 0, 0};
+    const struct {
+        const char *option, *value;
+        bool isOfList = false;
+    } cases[] = {{"pause_out", "true"},
+                 {"pause_out", "60"},
+                 {"playlist.on_next", "pause_out", true},
+                 {"object::schedule_waitstart", "pause-out", true}};
+    for (const auto& c : cases)
+        for (const bool isForward : {true, false})
+            for (const bool turns : {true, false}) {
+                const bool awaits = c.option == std::string("object::schedule_waitstart");
+                if (awaits && !turns) continue;    // a step doesn't end that wait
+                SCOPED_TRACE(testing::Message() << c.option << " " << c.value << ", " << isForward << turns);
+                Operator list;
+                const ComPtr<IZItem> before = list.Add(LongFilm(), Pictures(0, 4)), item = list.Add("", "playlist"),
+                                     behind = list.Add(LongFilm(), Pictures(40, 44));
+                item.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(LongFilm()), BStr(Pictures(20, 24)));
+                const auto options = c.isOfList ? list.playlist.As<IZProps>() : item.As<IZProps>();
+                if (!isForward) {
+                    list.file->FileRateSet(-1);
+                    list.file->FilePosSet(-1, 0);
+                }
+                if (awaits) (isForward ? behind : before)->ItemStartTimeSet(&farAhead, eZST_Specified);
+                // With the nested list on air: the film before it isn't to pause.
+                AtPicture(list, 22, [&] { options->PropsSet(BStr(c.option), BStr(c.value)); });
+                ASSERT_EQ(list.Start(), S_OK);
+                ASSERT_EQ(list.Held(), isForward ? 24 : 20);
+                options->PropsSet(BStr(c.option), u"");
+                if (turns) {
+                    list.record.Forget();
+                    list.file->FileRateSet(isForward ? -1 : 1);
+                    ASSERT_EQ(list.Start(), S_OK);
+                    list.record.WaitForEvent("EOL");
+                    EXPECT_THAT(list.Runs(), testing::MatchesRegex(isForward ? "2[34]-20 4-0" : "2[01]-24 40-44"));
+                } else {
+                    list.file->FilePlayPause(0);
+                    const int next = isForward ? 40 : 4;
+                    list.record.WaitUntil([&](auto& entries) { return entries.back().number == next; });
+                    EXPECT_EQ(list.Held(), next);
+                }
+            }
+}
+
 // In play the film's only key frame stands for it.
 TEST(Operator, AStepAtAFastRateShowsNoOtherPicture) {
     Operator list;
