@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace nolvaret {
 
@@ -120,18 +121,36 @@ void AudioTrack::RewindRamps() {
     if (gainsBefore_) gains_.Edit() = *gainsBefore_;
 }
 
+bool AudioTrack::HasSameGains(const AudioTrack& other) const {
+    return std::ranges::count(gains_->current, other.gains_->current[0]) == std::ssize(gains_->current);
+}
+
+void AudioTrack::NoteGains() {
+    if (!gainsBefore_) gainsBefore_ = std::make_unique<TrackGains>();    // once, and not for each frame
+    *gainsBefore_ = *gains_;
+}
+
 // ---- A frame ----
 
 void AudioTrack::ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
                                    const ChannelSides& sides, bool silent) {
-    if (!gainsBefore_) gainsBefore_ = std::make_unique<TrackGains>();    // once, and not for each frame
-    *gainsBefore_ = *gains_;
+    NoteGains();
     sampleRate_ = format.nSamplesPerSec;
     const std::span<const int> taken = mode == eZAT_Disabled ? std::span<const int>() : inputs;
     if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, taken, sides))) return;    // empty: it adds nothing
     buffer_.SetChannelCount(outputChannels, true);
     buffer_.ReorderChannels(places_);
     buffer_.TrackMetersProcess(&gains_.Edit(), &levels_.Edit().input, &levels_.Edit().output, silent);
+}
+
+void AudioTrack::FollowMixed(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent) {
+    NoteGains();
+    sampleRate_ = format.nSamplesPerSec;
+    std::vector<int> left(size_t(GetOutputChannels()), -1);
+    if (firstOutput >= 0) std::iota(left.begin(), left.end(), firstOutput);
+    if (FAILED(buffer_.TrackSamplesCopy(format, interleaved, bytes, left))) return;
+    buffer_.TrackMetersProcess(nullptr, &levels_.Edit().input, &levels_.Edit().output, silent);
+    buffer_.TrackMetersProcess(&gains_.Edit(), nullptr, nullptr);
 }
 
 void AudioTrack::GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const {

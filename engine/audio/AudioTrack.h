@@ -47,6 +47,8 @@ public:
     // Takes its channels, folds and orders them, applies the gains and measures. `silent`: the output shows no level.
     void ProcessTrackInput(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, const ChannelSides& sides,
                            bool silent);
+    // For sound that has been through the tracks: its gains move on, and the levels are those of what leaves.
+    void FollowMixed(const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes, bool silent);
     void MixFrom(AudioTrack& source, double gain) { buffer_.MixFrom(source.buffer_, gain); }
     void MeasureTrackOutput(bool silent) {
         buffer_.TrackMetersProcess(nullptr, nullptr, &levels_.Edit().output, silent);
@@ -57,6 +59,7 @@ public:
     void RewindRamps();      // to where they were before the last frame, unless a client has set one since
     // The last frame would sound different by now: a ramp went on in it, or a client has set one since.
     bool HasNewGains() const { return !gainsBefore_ || gainsBefore_->current != gains_->current; }
+    bool HasSameGains(const AudioTrack& other) const;    // now, in all places
     void ResetProcessing() { buffer_.Reset(); }
 
     void GetLoudness(Z_AUDIO_TRACK_LOUDNESS* input, Z_AUDIO_TRACK_LOUDNESS* output) const;
@@ -67,6 +70,7 @@ public:
 
 private:
     void StartRamp(size_t place, double seconds);
+    void NoteGains();
 
     std::vector<int> places_;       // for each place, the channel that leaves there now
     int32_t sampleRate_ = 48000;    // of the last frame

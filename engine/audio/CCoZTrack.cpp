@@ -23,7 +23,7 @@ HRESULT CCoZTrack::WithOwner(Body body) {
 template <class Body>
 HRESULT CCoZTrack::SetHeard(Body body) {
     Hold hold(shared_->lock);
-    shared_->ForFading([&](TrackList& list, PropertyTree&) {
+    shared_->ForFading([&](TrackList& list, PropertyTree*) {
         if (const TrackList::Track copy = list.FindNumber(track_->number)) body(list, *copy);
     });
     return body(shared_->list, *track_);

@@ -22,13 +22,21 @@ struct SharedTracks {
     std::vector<std::weak_ptr<SharedTracks>> fading GUARDED_BY(lock);
     PropertyTree* fadingOptions GUARDED_BY(lock) = nullptr;    // in such a copy: the film's, until it closes
 
-    template <class Body>    // body(TrackList&, PropertyTree&)
+    // Of a list: what fades out of it has its own copy, since it may have other tracks than what fades in.
+    struct Leaving {
+        const void* source;
+        TrackList list;
+    };
+    std::vector<Leaving> leaving GUARDED_BY(lock);
+
+    template <class Body>    // body(TrackList&, PropertyTree*)
     void ForFading(Body body) REQUIRES(lock) {
+        for (Leaving& each : leaving) body(each.list, nullptr);
         for (const std::weak_ptr<SharedTracks>& each : fading) {
             const std::shared_ptr<SharedTracks> copy = each.lock();
             if (!copy) continue;
             Hold hold(copy->lock);
-            if (copy->fadingOptions) body(copy->list, *copy->fadingOptions);
+            if (copy->fadingOptions) body(copy->list, copy->fadingOptions);
         }
     }
 };

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "audio/AudioOptions.h"
 #include "audio/AudioProcessors.h"
@@ -21,19 +22,25 @@ namespace nolvaret {
 namespace {
 
 constexpr int32_t kTooFewBytes = 4;    // a frame with no more than these has no sound
-constexpr uint32_t kOnlyTrackTag = DataTag("ONLY");
+constexpr uint32_t kHeardTag = DataTag("HEAR");
 
-// The track that all of the frame's sound belongs to; below 0: its split says it.
-int32_t ReadOnlyTrack(IZFFrame_I* frame) {
-    int32_t size = 0, track = -1;
+// An object whose tracks the frame's sound has been through, ahead of a mix, and what they took.
+struct Heard {
+    const void* object;
+    Z_AUD_PROPS input;
+};
+
+std::vector<Heard> ReadHeard(IZFFrame_I* frame) {
+    int32_t size = 0;
     const uint8_t* data = nullptr;
-    if (SUCCEEDED(frame->FrameDataGet(kOnlyTrackTag, &size, &data)) && size == sizeof track)
-        std::memcpy(&track, data, sizeof track);
-    return track;
+    if (FAILED(frame->FrameDataGet(kHeardTag, &size, &data)) || !data || size <= 0) return {};
+    std::vector<Heard> heard(size_t(size) / sizeof(Heard));
+    std::memcpy(heard.data(), data, heard.size() * sizeof(Heard));
+    return heard;
 }
 
-void WriteOnlyTrack(int32_t track, IZFFrame_I* frame) {
-    frame->FrameDataSet(kOnlyTrackTag, track < 0 ? 0 : sizeof track, &track);
+void WriteHeard(const std::vector<Heard>& heard, IZFFrame_I* frame) {
+    frame->FrameDataSet(kHeardTag, int32_t(heard.size() * sizeof(Heard)), heard.data());
 }
 
 // With a reference, and the same one each time.
@@ -63,31 +70,23 @@ HRESULT WriteLevels(IZFFrame* frame, const LoudnessSummary& loudness) {
     return frame->ZFAVPropsSet(&props, nullptr);
 }
 
-// What is heard of a frame, as loud as it must come to another track. Its planes are those of the buffer.
-TrackMix TakeHeard(const TrackList& tracks, const AudioTrack& other, const Z_AUD_PROPS& format, const void* interleaved,
-                   int64_t bytes, TrackAudioBuffer* heard) {
-    std::vector<int> channels;
-    TrackGains gains;
-    for (const TrackList::Track& track : tracks.All()) {
-        if (track->firstOutput < 0) continue;
-        for (size_t i = 0; i < track->inputs.size() && channels.size() < TrackGains::kPlaces; ++i) {
-            const size_t place = channels.size();
-            const bool isSilent = track->mutes[i] && !other.mutes[place];
-            gains.current[place] = gains.target[place] =
-                isSilent ? 0 : DecibelsToGain(track->gainsDb[i] - other.gainsDb[place]);
-            channels.push_back(track->inputs[i]);
-        }
-    }
-    if (channels.empty()) channels.push_back(-1);    // silence
-    heard->TrackSamplesCopy(format, interleaved, bytes, channels);
-    heard->TrackMetersProcess(&gains, nullptr, nullptr);
-    TrackMix mix{heard->Format(), {}};
-    mix.format.nTrackSplitBits = 0;
-    for (int32_t c = 0; c < mix.format.nChannels; ++c) mix.planes[size_t(c)] = heard->GetChannelPtr(c);
+// The planes are those of the buffer.
+TrackMix FollowMixed(const TrackList& tracks, const Z_AUD_PROPS& format, const void* interleaved, int64_t bytes,
+                     bool silent, TrackAudioBuffer* buffer) {
+    for (const TrackList::Track& track : tracks.All()) track->FollowMixed(format, interleaved, bytes, silent);
+    std::vector<int> all(size_t(format.nChannels));
+    std::iota(all.begin(), all.end(), 0);
+    buffer->TrackSamplesCopy(format, interleaved, bytes, all);
+    TrackMix mix{format, {}};
+    for (int32_t c = 0; c < format.nChannels; ++c) mix.planes[size_t(c)] = buffer->GetChannelPtr(c);
     return mix;
 }
 
 }    // namespace
+
+void CopyHeardMark(IZFFrame_I* from, IZFFrame_I* to) {
+    if (from != to) WriteHeard(ReadHeard(from), to);
+}
 
 IZAudioImpl::IZAudioImpl() : tracks_(std::make_shared<SharedTracks>()) {}
 
@@ -127,7 +126,7 @@ HRESULT IZAudioImpl::WithOwnTracks(Body body) {
 template <class Body>
 HRESULT IZAudioImpl::WithAllHeard(Body body) {
     return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // it holds the lock of these tracks
-        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { body(copy); });
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree*) { body(copy); });
         return body(list);
     });
 }
@@ -137,7 +136,7 @@ template <class Body>
 HRESULT IZAudioImpl::WithTrackHeard(const IZAudioTrack* handle, Body body) {
     return WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {
         const int32_t number = list.NumberOf(handle);
-        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { body(copy, number); });
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree*) { body(copy, number); });
         return body(list, number);
     });
 }
@@ -165,7 +164,9 @@ void IZAudioImpl::TakeTracksOf(IZAudioImpl& other) {
 void IZAudioImpl::PassSoundOption(std::string_view path, std::string_view value) {
     const std::shared_ptr<SharedTracks> tracks = Tracks();
     Hold hold(tracks->lock);
-    tracks->ForFading([&](TrackList&, PropertyTree& options) { options.Set(path, value); });
+    tracks->ForFading([&](TrackList&, PropertyTree* options) {
+        if (options) options->Set(path, value);
+    });
 }
 
 // A film that has faded out is closed, and another client may play it from now on.
@@ -241,7 +242,7 @@ HRESULT IZAudioImpl::AudioTrackAdd(int32_t sourceTrack, const char16_t* channels
         const auto add = [&](TrackList& tracks) {
             return tracks.Add(sourceTrack, ParseIntList(ToUtf8(channels)), ToUtf8(description), &added);
         };
-        Tracks()->ForFading([&](TrackList& copy, PropertyTree&) { add(copy); });
+        Tracks()->ForFading([&](TrackList& copy, PropertyTree*) { add(copy); });
         const HRESULT hr = add(list);
         if (SUCCEEDED(hr) && track) *track = HandleOf(Tracks(), added);
         return hr;
@@ -376,19 +377,29 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     if (HRESULT hr = (*frame)->FrameAllGet_I(&time, &props, &bytes, &sound, nullptr, nullptr); FAILED(hr)) return hr;
     const Z_AUD_PROPS& format = props.audProps;
 
+    std::vector<Heard> heard = ReadHeard(frame->Get());
+    const auto own = std::ranges::find(heard, this, &Heard::object);
+    const bool isHeard = own != heard.end();
+    const Z_AUD_PROPS input = isHeard ? own->input : format;
+    if (isHeard) heard.erase(own);
+
     ComPtr<IZFFrame> clone;
-    HRESULT hr = WithOwnTracks([&](TrackList& list) {
-        list.SetInputProps(format, ReadOnlyTrack(frame->Get()));
+    HRESULT hr = WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // it holds the lock of these tracks
+        list.SetInputProps(input);
         list.hasNewLayout = false;
+        if (!isHeard) Tracks()->leaving.clear();
         if (bytes <= kTooFewBytes || !sound || !AudioPropsIsValid(&format)) return S_FALSE;
         if (HRESULT made = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference & ~eZFC_Audio); FAILED(made))
             return made;
         const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
         const ChannelSides sides = format.nChannels > 2 ? ReadSides(clone.As<IZFrame>().Get()) : ChannelSides();
-        // Else it is for the list around this one.
-        if (list.FindLoudestForOnly()) WriteOnlyTrack(-1, clone.As<IZFFrame_I>().Get());
-        const TrackMix mix = MixTracks(list, format, sound, bytes, sides, silent);
-        if (format.nChannels > 2 && !list.KeepsChannels()) WriteSides({}, clone.As<IZFrame>().Get());
+        TrackAudioBuffer buffer;
+        const TrackMix mix = isHeard ? FollowMixed(list, format, sound, bytes, silent, &buffer)
+                                     : MixTracks(list, format, sound, bytes, sides, silent);
+        if (isHeard)
+            WriteHeard(heard, clone.As<IZFFrame_I>().Get());
+        else if (format.nChannels > 2 && !list.KeepsChannels())
+            WriteSides({}, clone.As<IZFrame>().Get());
         processors_.Get(*tree_).AudioProcessorsRun(mix.format, mix.planes.data(), size_t(samples));
         return WriteSound(clone.Get(), mix, samples);
     });
@@ -397,31 +408,38 @@ HRESULT IZAudioImpl::Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent) {
     return hr;
 }
 
-void IZAudioImpl::KeepHeardTracks(ComPtr<IZFFrame_I>* frame) {
+void IZAudioImpl::KeepHeardTracks(const void* leaving, ComPtr<IZFFrame_I>* frame) {
     Z_AV_PROPS props{};
     int32_t bytes = 0;
     uint8_t* sound = nullptr;
-    if (!*frame || ReadOnlyTrack(frame->Get()) >= 0) return;
-    if (FAILED((*frame)->FrameAllGet_I(nullptr, &props, &bytes, &sound, nullptr, nullptr))) return;
+    if (!*frame || FAILED((*frame)->FrameAllGet_I(nullptr, &props, &bytes, &sound, nullptr, nullptr))) return;
+    std::vector<Heard> heard = ReadHeard(frame->Get());
+    if (std::ranges::find(heard, this, &Heard::object) != heard.end()) return;
     const Z_AUD_PROPS& format = props.audProps;
+    heard.push_back({this, format});
 
-    WithOwnTracks([&](TrackList& list) {
-        const TrackList::Track loudest = list.FindLoudestForOnly();
-        if (!loudest) return S_FALSE;
+    WithOwnTracks([&](TrackList& list) NO_THREAD_SAFETY_ANALYSIS {    // as above
+        if (list.TreatsChannelsAlike()) return S_FALSE;
+        const bool hasSound = bytes > kTooFewBytes && sound && AudioPropsIsValid(&format);
         ComPtr<IZFFrame> clone;
         if (HRESULT hr = CloneFrame(frame->Get(), clone.Put(), eZFC_Reference); FAILED(hr)) return hr;
-        if (bytes > kTooFewBytes && sound && AudioPropsIsValid(&format)) {
-            TrackList own;
-            own.CopyFrom(list);
-            own.SetInputProps(format);
-            TrackAudioBuffer heard;
-            const TrackMix mix = TakeHeard(own, *loudest, format, sound, bytes, &heard);
-            WriteSides({}, clone.As<IZFrame>().Get());
+        if (hasSound) {
+            TrackList once;
+            std::vector<SharedTracks::Leaving>& all = Tracks()->leaving;
+            auto found = std::ranges::find(all, leaving, &SharedTracks::Leaving::source);
+            const bool isNew = found == all.end();
+            if (leaving && isNew) found = all.insert(found, {leaving, {}});
+            TrackList& own = leaving ? found->list : once;
+            if (isNew) own.CopyFrom(list);
+            own.SetInputProps(format, leaving != nullptr);
+            const ChannelSides sides = format.nChannels > 2 ? ReadSides(clone.As<IZFrame>().Get()) : ChannelSides();
+            const TrackMix mix = MixTracks(own, format, sound, bytes, sides, false);
+            if (format.nChannels > 2 && !own.KeepsChannels()) WriteSides({}, clone.As<IZFrame>().Get());
             const auto samples = int32_t(AudioPropsBytesToSamples(&format, bytes));
             if (HRESULT hr = WriteSound(clone.Get(), mix, samples); FAILED(hr)) return hr;
         }
         *frame = clone.As<IZFFrame_I>();
-        WriteOnlyTrack(loudest->number, frame->Get());
+        WriteHeard(heard, frame->Get());
         return S_OK;
     });
 }

@@ -70,9 +70,9 @@ public:
     HRESULT Audio_Process(ComPtr<IZFFrame_I>* frame, bool silent);
     // The last frame was refused and comes again: ramps and effects go back, or they would leave a step.
     void Audio_Rewind();
-    // For a mix with other films, which may have other tracks. Where one track is heard alone of those that have it,
-    // the frame becomes a clone with only what is heard of its own film, as the sound of that track.
-    void KeepHeardTracks(ComPtr<IZFFrame_I>* frame);
+    // For a mix with other films, which may have other tracks. Unless all channels are treated alike, the frame becomes
+    // a clone with what is heard of it, and Audio_Process leaves the mix as it is. leaving: the source that fades out.
+    void KeepHeardTracks(const void* leaving, ComPtr<IZFFrame_I>* frame);
     bool TreatsChannelsAlike();    // see TrackList
     bool HasNewGains();            // the last frame would sound different by now
     void EndShortRamps();          // no sound goes on that they would keep from clicking
@@ -97,5 +97,8 @@ private:
     PropertyTree* tree_ = nullptr;
     LazyPart<AudioProcessors> processors_;    // run under the tracks' lock
 };
+
+// For a frame that gets the sound of another one: whose tracks that has been through, as KeepHeardTracks says.
+void CopyHeardMark(IZFFrame_I* from, IZFFrame_I* to);
 
 }    // namespace nolvaret

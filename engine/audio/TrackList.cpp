@@ -47,19 +47,6 @@ bool TrackList::HasExclusive() const {
         tracks_, [](const Track& track) { return track->IsExclusive() && track->GetInputChannelCount() > 0; });
 }
 
-TrackList::Track TrackList::FindLoudestForOnly() const {
-    const auto only = std::ranges::find_if(
-        known_, [](const Track& track) { return track->mode == eZAT_Exclusive && !track->isVirtual; });
-    if (only == known_.end()) return nullptr;
-    const auto isLouder = [](const AudioTrack& track, const AudioTrack& than) {
-        return !track.mutes[0] && (than.mutes[0] || track.gainsDb[0] > than.gainsDb[0]);
-    };
-    Track loudest = *only;
-    for (const Track& track : known_)
-        if (track->mode == eZAT_Enabled && !track->isVirtual && isLouder(*track, *loudest)) loudest = track;
-    return loudest;
-}
-
 AudioTrack* TrackList::TargetOf(const AudioTrack& track) const {
     if (!track.IsAdded() || size_t(track.addToTrack) >= known_.size()) return nullptr;
     const Track& target = known_[size_t(track.addToTrack)];
@@ -99,13 +86,12 @@ std::vector<TrackList::Track> TrackList::ByPosition() const {
 
 // ---- The input and its split ----
 
-HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input, int32_t onlyTrack) {
-    const bool isSame = input.nChannels == input_.nChannels && onlyTrack == onlyTrack_ &&
-                        (splitOverride_ || input.nTrackSplitBits == input_.nTrackSplitBits);
+HRESULT TrackList::SetInputProps(const Z_AUD_PROPS& input, bool goesOn) {
+    const bool isSame =
+        input.nChannels == input_.nChannels && (splitOverride_ || input.nTrackSplitBits == input_.nTrackSplitBits);
     input_ = input;
-    onlyTrack_ = onlyTrack;
     if (isSame) return S_FALSE;
-    UpdateTracks();
+    UpdateTracks(goesOn);
     return S_OK;
 }
 
@@ -141,11 +127,6 @@ void TrackList::UpdateAsked() {
 }
 
 std::vector<int> TrackList::CountChannels() const {
-    if (onlyTrack_ >= 0) {
-        std::vector<int> counts(size_t(onlyTrack_) + 1);
-        counts.back() = input_.nChannels;
-        return counts;
-    }
     return SplitBitsToCounts(splitOverride_ ? splitOverride_ : uint32_t(input_.nTrackSplitBits), input_.nChannels);
 }
 
@@ -170,7 +151,7 @@ void TrackList::MakeInputTracks(int32_t count) {
     }
 }
 
-void TrackList::UpdateTracks() {
+void TrackList::UpdateTracks(bool goesOn) {
     const std::vector<int> counts = CountChannels();
     const int32_t wanted = std::max(leastCount_, int32_t(counts.size()));
     MakeInputTracks(wanted);
@@ -178,7 +159,7 @@ void TrackList::UpdateTracks() {
     SelectTracks();
     for (const Track& track : tracks_) {
         Wire(*track, counts);
-        if (!track->isVirtual && track->number >= before) track->EndRamps();
+        if (!goesOn && !track->isVirtual && track->number >= before) track->EndRamps();
     }
     NumberVirtualTracks();
     LayoutOutputChannels();
@@ -203,9 +184,10 @@ bool TrackList::KeepsChannels() const {
 
 bool TrackList::TreatsChannelsAlike() const {
     return KeepsChannels() && std::ranges::all_of(known_, [&](const Track& track) {
-               const TrackLevels& first = *known_.front();
+               const AudioTrack& first = *known_.front();
                return std::ranges::count(track->gainsDb, first.gainsDb[0]) == std::ssize(track->gainsDb) &&
-                      std::ranges::count(track->mutes, first.mutes[0]) == std::ssize(track->mutes);
+                      std::ranges::count(track->mutes, first.mutes[0]) == std::ssize(track->mutes) &&
+                      track->HasSameGains(first);
            });
 }
 

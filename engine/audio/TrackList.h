@@ -23,16 +23,14 @@ public:
     int32_t NumberOf(const IZAudioTrack* handle) const;      // the same
     AudioTrack* TargetOf(const AudioTrack& track) const;     // that it is added to; null: none, or none for now
     bool KeepsChannels() const;                              // all go out in their places
-    bool TreatsChannelsAlike() const;                        // and equally loud
+    bool TreatsChannelsAlike() const;                        // and equally loud, also while that changes
     bool HasExclusive() const;                               // one with sound; without any the others are heard
-    // Where an input track is heard alone, if the input has it: that one, or a louder one that is heard elsewhere.
-    Track FindLoudestForOnly() const;
 
     // ---- The input and its split ----
 
     const Z_AUD_PROPS& Input() const { return input_; }
-    // S_FALSE: the tracks stay as they are. onlyTrack: the whole input is that one; below 0: it is as its split says.
-    HRESULT SetInputProps(const Z_AUD_PROPS& input, int32_t onlyTrack = -1);
+    // S_FALSE: the tracks stay as they are. goesOn: those that come back were on air just now, and keep their ramps.
+    HRESULT SetInputProps(const Z_AUD_PROPS& input, bool goesOn = false);
     void SetSplit(uint32_t bits);             // instead of the input's own; 0: that again
     HRESULT SetLeastCount(int32_t tracks);    // of input tracks, with or without channels
 
@@ -81,7 +79,7 @@ private:
     TrackSettings NewTrack() const;
     void MakeInputTracks(int32_t count);    // those that are missing
     std::vector<int> CountChannels() const;
-    void UpdateTracks();
+    void UpdateTracks(bool goesOn = false);
     void NumberVirtualTracks();
     void LayoutOutputChannels();
 
@@ -89,7 +87,6 @@ private:
     std::vector<Track> tracks_;    // the others
     int32_t inputTracks_ = 0;      // how many of them aren't virtual
     Z_AUD_PROPS input_{};
-    int32_t onlyTrack_ = -1;
     uint32_t splitOverride_ = 0;
     int32_t leastCount_ = 0;
     int32_t channelsPerTrack_ = 0;    // below 1: each has its own

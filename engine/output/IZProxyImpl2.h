@@ -147,8 +147,9 @@ protected:
     HRESULT FilterFrame(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
     // Tracks, gains and meters, on a clone; then the hand-off.
     HRESULT PutThroughTracks(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
-    bool TreatsChannelsAlike();                         // its tracks and options do
-    void KeepHeardTracks(ComPtr<IZFFrame_I>* frame);    // see IZAudioImpl; all, if the tracks are switched off
+    bool TreatsChannelsAlike();    // its tracks and options do
+    // See IZAudioImpl; all, if the tracks are switched off.
+    void KeepHeardTracks(const void* leaving, ComPtr<IZFFrame_I>* frame);
     // The hand-off behind the step: converts if need be, and puts out.
     HRESULT PassOn(const char16_t* channel, IUnknown* source, IZFFrame_I* frame);
 

@@ -338,9 +338,9 @@ HRESULT PlaylistOutput::TakeLastPicture(ComPtr<IZFFrame_I>* frame) {
 }
 
 // A side of a transition as the list shows and plays it alone: cropped, and fitted as the list says, if it does.
-ComPtr<IZFFrame_I> PlaylistOutput::PrepareForMix(const ComPtr<IZFFrame_I>& frame) {
+ComPtr<IZFFrame_I> PlaylistOutput::PrepareForMix(const ComPtr<IZFFrame_I>& frame, IUnknown* leaving) {
     ComPtr<IZFFrame_I> prepared = CropOnce(frame, options_->picture.Get().crop, Identity());
-    HeardTracksKeep_I(&prepared);
+    HeardTracksKeep_I(leaving, &prepared);
     const eZScaleType ofList = Formats().GetVideo(eZFT_Override).eScaleType;
     if (!prepared || ofList == eZST_Default) return prepared;
     Z_AV_PROPS props = FrameAVPropsGet(prepared.Get());
@@ -359,7 +359,8 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
     AwaitSwitch(source);    // its step may still end this transition, or lead it elsewhere
     if (IsStopping()) transition_.TransitionRelease();    // a step has begun it after the close
     const PictureOptions picture = options_->picture.Get();
-    *frame = PrepareForMix(*frame);
+    const bool leaves = transition_.TransitionHasItem(source) != Outgoing::None;
+    *frame = PrepareForMix(*frame, leaves ? source : nullptr);
     const auto giveAway = [&] {    // what waits to be mixed isn't on its way through the list
         const Counted gone(framesHere_, -1);
         return transition_.TransitionMixVideo(source, frame->Get());
@@ -395,7 +396,10 @@ HRESULT PlaylistOutput::MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* fram
         *frame = std::move(rest->front());
         rest->pop_front();
     }
-    return transition_.TransitionMixAudio(source, frame, output);
+    const ComPtr<IZFFrame_I> prepared = *frame;
+    const HRESULT mixed = transition_.TransitionMixAudio(source, frame, output);
+    CopyHeardMark(prepared.Get(), frame->Get());    // sound alone has got a frame with a picture
+    return mixed;
 }
 
 HRESULT PlaylistOutput::PutOut(const char16_t* channel, IUnknown* source, IZFFrame_I* frame) {

@@ -98,8 +98,8 @@ protected:
     virtual bool StandsAtEnd() = 0;
     // The list pauses at the start of this source, and its last picture before that stands.
     virtual bool StandsBefore(IUnknown* /*source*/) { return false; }
-    virtual bool IsClocked_I() = 0;                                   // see IZContainer_I
-    virtual void HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) = 0;    // the same
+    virtual bool IsClocked_I() = 0;                                                        // see IZContainer_I
+    virtual void HeardTracksKeep_I(const void* leaving, ComPtr<IZFFrame_I>* frame) = 0;    // the same
     virtual void OnStopOver() = 0;
     // Whether breaks are due behind a frame that has gone out. Only the frame lock is held.
     virtual bool UpdateBreakState(IUnknown* source, const Z_TIME& time) = 0;
@@ -130,7 +130,7 @@ private:
     HRESULT ShowFrame(const char16_t* channel, IUnknown* source, const ComPtr<IZFFrame_I>& current);
     bool FadeInAtEnd(IUnknown* source);
     void PutInPause(IUnknown* source, IZFFrame_I* frame);
-    ComPtr<IZFFrame_I> PrepareForMix(const ComPtr<IZFFrame_I>& frame);
+    ComPtr<IZFFrame_I> PrepareForMix(const ComPtr<IZFFrame_I>& frame, IUnknown* leaving = nullptr);
     HRESULT TakeLastPicture(ComPtr<IZFFrame_I>* frame);
     HRESULT MixTransition(IUnknown* source, ComPtr<IZFFrame_I>* frame, std::deque<ComPtr<IZFFrame_I>>* rest);
     HRESULT EndItem(IUnknown* source, bool isMediaEnd);

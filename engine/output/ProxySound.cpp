@@ -55,8 +55,8 @@ bool IZProxyImpl2::TreatsChannelsAlike() {
     return stages.loudness.TreatsChannelsAlike() && (!stages.audioEnabled.Get() || IZAudioImpl::TreatsChannelsAlike());
 }
 
-void IZProxyImpl2::KeepHeardTracks(ComPtr<IZFFrame_I>* frame) {
-    if (GetStages().audioEnabled.Get()) IZAudioImpl::KeepHeardTracks(frame);
+void IZProxyImpl2::KeepHeardTracks(const void* leaving, ComPtr<IZFFrame_I>* frame) {
+    if (GetStages().audioEnabled.Get()) IZAudioImpl::KeepHeardTracks(leaving, frame);
 }
 
 ComPtr<IZFFrame_I> IZProxyImpl2::InsertCapturedSound(IZFFrame_I* frame) {

@@ -229,8 +229,8 @@ bool CCoZItem::IsClocked_I() {
     return !list || list->IsClocked_I();
 }
 
-void CCoZItem::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
-    if (ComPtr<IZContainer_I> list = container_.Get()) list->HeardTracksKeep_I(frame);
+void CCoZItem::HeardTracksKeep_I(const void* leaving, ComPtr<IZFFrame_I>* frame) {
+    if (ComPtr<IZContainer_I> list = container_.Get()) list->HeardTracksKeep_I(leaving, frame);
 }
 
 HRESULT CCoZItem::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {

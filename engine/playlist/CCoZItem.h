@@ -81,7 +81,7 @@ public:
     HRESULT NewsSet_I(IUnknown*, const char16_t*, const char16_t*) override { return S_FALSE; }
     HRESULT ContainerGet_I(IZContainer_I** outer) override;
     bool IsClocked_I() override;
-    void HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) override;
+    void HeardTracksKeep_I(const void* leaving, ComPtr<IZFFrame_I>* frame) override;
     HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) override;
     bool PortNeeded_I(IUnknown* item, std::string_view target) override;
 

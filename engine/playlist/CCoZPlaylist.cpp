@@ -350,9 +350,9 @@ bool CCoZPlaylist::IsClocked_I() {
     return container ? container->IsClocked_I() : RateControl::SetsPace(Tree());
 }
 
-void CCoZPlaylist::HeardTracksKeep_I(ComPtr<IZFFrame_I>* frame) {
-    KeepHeardTracks(frame);
-    if (ComPtr<IZContainer_I> container = list_.outer.Get()) container->HeardTracksKeep_I(frame);
+void CCoZPlaylist::HeardTracksKeep_I(const void* leaving, ComPtr<IZFFrame_I>* frame) {
+    KeepHeardTracks(leaving, frame);
+    if (ComPtr<IZContainer_I> container = list_.outer.Get()) container->HeardTracksKeep_I(leaving, frame);
 }
 
 HRESULT CCoZPlaylist::BreakUnneeded_I(IUnknown* item, int32_t hasLeft) {

@@ -23,7 +23,7 @@ struct IZContainer_I : IUnknown {
     virtual HRESULT ContainerGet_I(IZContainer_I** outer) = 0;    // what holds this one; null when nothing does
     virtual bool IsClocked_I() = 0;    // frames leave the outermost list at their time, not as fast as they can
     // A frame is to be mixed with one of another film: see IZAudioImpl::KeepHeardTracks. The lists around count, too.
-    virtual void HeardTracksKeep_I(nolvaret::ComPtr<IZFFrame_I>* frame) = 0;
+    virtual void HeardTracksKeep_I(const void* leaving, nolvaret::ComPtr<IZFFrame_I>* frame) = 0;
     // A break was opened, or has been removed: it is closed unless the list needs its object.
     virtual HRESULT BreakUnneeded_I(IUnknown* item, int32_t hasLeft) = 0;
     // What the item is to show needs the port of that target, and it is in use. True: what comes later has left it.

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <utility>
 
+#include "audio/IZAudioImpl.h"
 #include "formats/FrameDuration.h"
 #include "formats/FrameProps.h"
 #include "formats/VideoFormats.h"
@@ -57,6 +58,7 @@ void CopySound(IZFFrame_I* from, IZFFrame_I* to) {
     props.audProps = sound.props.audProps;
     to->FrameAVPropsSet(&props);
     to->FrameAudioSet_I(sound.audioBytes, sound.audio);
+    CopyHeardMark(from, to);
 }
 
 }    // namespace

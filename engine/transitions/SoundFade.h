@@ -18,9 +18,9 @@ inline constexpr std::string_view kHeardSound = "transition.heard";
 // at a time.
 //
 // The mix has the incoming side's format, but the output's sample rate, and the channels and tracks of the side with
-// more channels. The list's tracks and the conversion to its output come afterwards, so both sides sound as they do
-// without a transition. But how channels are folded depends on their number: where the list treats them alike, each
-// side is folded by itself.
+// more channels. The conversion to the list's output comes afterwards, so both sides sound as they do without a
+// transition. So do the list's tracks where they treat all channels alike, else each side has been through them. But
+// how channels are folded depends on their number: where the list treats them alike, each side is folded by itself.
 class SoundFade {
 public:
     // What becomes of the mix.

@@ -208,7 +208,7 @@ public:
     void OnOutgoingEnd(IUnknown*) override {}
     bool StandsAtEnd() override { return false; }
     bool IsClocked_I() override { return false; }
-    void HeardTracksKeep_I(ComPtr<IZFFrame_I>* /*frame*/) override {}
+    void HeardTracksKeep_I(const void* /*leaving*/, ComPtr<IZFFrame_I>* /*frame*/) override {}
     void OnStopOver() override { record.Add("stop over"); }
     void ResumeAfterPause_I() override {
         if (state == eZS_Paused) record.Add("pending next");

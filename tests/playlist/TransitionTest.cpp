@@ -872,6 +872,59 @@ TEST(Transition, FadesWhatIsHeardOfEachFilmWhereTheListPlaysOneTrack) {
     }
 }
 
+// Muted sound stays muted, and that of the other film is whole, as at a cut.
+TEST(Transition, WhatIsSetForATrackHoldsForThatOfEachFilm) {
+    struct Film {
+        std::string path;
+        const char16_t* split;
+    };
+    const Film pair{Steady("1000/32768|2000/32768", 2), u"1, 1"}, stereo{Steady("4000/32768|6000/32768", 2), u"2"},
+        six{Steady("100/32768|200/32768|300/32768|400/32768|500/32768|600/32768", 6), u"6"},
+        eight{Steady("2000/32768|4000/32768|6000/32768|8000/32768|0|0|0|0", 8), u"2, 6"};
+    const struct {
+        const Film &from, &to;
+        const char16_t *command, *param;
+        std::vector<int> halfway;
+    } cases[] = {{pair, stereo, u"mute", u"mute=true track=1", {2500, 3000}},
+                 {stereo, pair, u"mute", u"mute=true track=1", {2500, 3000}},
+                 {pair, stereo, u"gain", u"gain=-20 track=1", {2500, 3100}},
+                 {stereo, pair, u"gain", u"gain=-20 track=1", {2500, 3100}},
+                 {pair, stereo, u"audio-track", u"track=0 mode=disabled", {1000}},
+                 {eight, six, u"mute", u"mute=true track=1", {1050, 2100, 150, 200, 250, 300, 0, 0}},
+                 {six, eight, u"mute", u"mute=true track=1", {1050, 2100, 150, 200, 250, 300, 0, 0}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        MixingList list;
+        list.object->ObjectCommandExecute(c.command, c.param, nullptr, nullptr);
+        ASSERT_EQ(list.Add(c.from.path, "out=0.4").As<IZAudio>()->AudioSplitStringSet(c.from.split), S_OK);
+        ASSERT_EQ(list.AddFading(c.to.path).As<IZAudio>()->AudioSplitStringSet(c.to.split), S_OK);
+        list.PlayToEnd();
+        const std::vector<int16_t> sound = list.From(-1)[10].sound;
+        ASSERT_EQ(sound.size(), 1920 * c.halfway.size());
+        for (size_t i = 0; i < c.halfway.size(); ++i) EXPECT_NEAR(sound[i], c.halfway[i], 20) << i;
+    }
+}
+
+TEST(Transition, ATrackOfTheOldFilmIsMutedWithoutAClick) {
+    MixingList list;
+    list.onShown = [&](size_t number) {
+        if (number == 13) list.object->ObjectCommandExecute(u"mute", u"mute=true track=1", nullptr, nullptr);
+    };
+    const ComPtr<IZItem> old = list.Add(Steady("0|9000/32768", 2), "out=0.4");
+    ASSERT_EQ(old.As<IZAudio>()->AudioSplitStringSet(u"1, 1"), S_OK);
+    list.AddFading(Steady("0|0", 2));
+    list.PlayToEnd();
+    const std::vector<Shown> frames = list.From(0);
+    int last = 9000;
+    for (size_t frame = 0; frame < 30; ++frame)
+        for (size_t i = 1; i < frames[frame].sound.size(); i += 2) {
+            ASSERT_NEAR(frames[frame].sound[i], last, 40) << frame;    // gains go in steps of 1/256
+            last = frames[frame].sound[i];
+        }
+    EXPECT_GT(frames[13].sound[1], 7000);
+    EXPECT_EQ(frames[20].sound[1], 0);
+}
+
 TEST(Transition, ASideMayLackSoundOrPicture) {
     const std::string silent = MakeClip({.name = "silent.mkv",
                                          .frames = 30,
