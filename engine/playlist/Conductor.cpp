@@ -114,7 +114,9 @@ HRESULT Conductor::Take(const Entry& entry) {
     if ((isAtEnd || entry.fact == Fact::BreakDue) && !returns && !isOver()) list_.standBy.WaitForTurn(isOver, isAtEnd);
     if ((isAtEnd || entry.fact == Fact::ListEnd) && !returns) list_.standBy.WaitForMove(isOver);
     // The fade out of a nested list shows only what is on air there. What follows waits for its next turn.
-    if (list_.IsPlaying() && NestedList::Rests(list_) && (isBreak || HasMore(list_))) {
+    const bool leadsOn =
+        entry.fact == Fact::BreakDue || ((entry.fact == Fact::End || entry.fact == Fact::ListEnd) && HasMore(list_));
+    if (leadsOn && list_.IsPlaying() && NestedList::Rests(list_)) {
         NestedList::StandInFade(list_);
         if (!TryUntil([this] { return !NestedList::Rests(list_); }, isOver)) return E_ABORT;
     }

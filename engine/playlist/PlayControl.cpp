@@ -671,10 +671,11 @@ void PlayControl::HoldLastPicture(IUnknown* source, bool waits) {
         const KeptFrameScope kept(isOver);
         PlaylistOutput& output = list_.owner.Output();
         for (uint64_t steps = output.StepsTaken(); output.HoldLastPicture(source.Get(), waits);) {
-            if (std::exchange(steps, output.StepsTaken()) == steps || isOver() || !StandsAtEnd()) return;
+            const uint64_t taken = output.StepsTaken();
+            if (std::exchange(steps, taken) == taken || isOver() || !StandsAtEnd()) return;
             // A step has led to its end once more, as with a film.
             list_.conductor.Tell(Conductor::Fact::End, source.Get(),
-                                 [&] { return list_.next.TakeEnd(source.Get(), false, shown); });
+                                 [this, source, shown] { return list_.next.TakeEnd(source.Get(), false, shown); });
             if (isOver() || !StandsAtEnd()) return;
         }
         if (list_.owner.ListState() == eZS_Paused) SetPlayState_I(-1);    // nothing has been shown yet
