@@ -198,8 +198,7 @@ bool NestedList::Rests(PlaylistParts& list) { return list.WaitsForItsTurn() || F
 
 void NestedList::StandInFade(PlaylistParts& list) {
     const NestedList outer = ReceiverOf(list);
-    if (outer && outer->owner.Output().FreezeForTransition(list.owner.Identity()) != S_FALSE)
-        StandInFade(*outer.list_);
+    if (outer && outer->owner.Output().FreezeForTransition(list.owner.Identity()) != S_FALSE) StandInFade(*outer.list_);
 }
 
 NestedList::OwnPlace::OwnPlace(PlaylistParts& list) {

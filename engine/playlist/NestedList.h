@@ -78,7 +78,7 @@ public:
 
 private:
     static NestedList ReceiverOf(PlaylistParts& list);    // the list that takes its frames; or empty
-    static NestedList PlayedIn(PlaylistParts& list);    // what has this one on air, also as a break; or empty
+    static NestedList PlayedIn(PlaylistParts& list);      // what has this one on air, also as a break; or empty
     static ItemList::Item FindBehind(PlaylistParts& list);
 
     ComPtr<IUnknown> owner_;

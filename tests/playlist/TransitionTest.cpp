@@ -1404,9 +1404,8 @@ TEST(Transition, NewsThatInterruptAFilmThatFadesInBringTheirOwnSound) {
 // What is on air when a client leaves or removes it plays to its end, and then its last picture stands.
 TEST(Transition, NothingElseComesInANestedListThatIsLeftInItsMiddle) {
     const std::string film = Grey(200, 8000, 50), other = Grey(16, 0, 50);
-    for (const std::string_view follows :
-         {"a film", "a film in a list inside", "a film behind the list inside", "a break", "the film behind its news",
-          "the list's out point"}) {
+    for (const std::string_view follows : {"a film", "a film in a list inside", "a film behind the list inside",
+                                           "a break", "the film behind its news", "the list's out point"}) {
         SCOPED_TRACE(follows);
         MixingList list;
         list.Set("setpos_transition", "true");
