@@ -1485,14 +1485,14 @@ TEST_F(Schedule, ANestedListKeepsThePauseThatItBeginsWithAtItsStartTime) {
             SCOPED_TRACE(command + (waits ? ", awaited" : ", cuts in"));
             ScheduledPass list;
             list.Set("object::schedule_waitstart", "pause-out");
-            list.AddPictures(0, waits ? 5 : 250);
+            list.AddPictures(20, waits ? 25 : 250);    // whose pictures aren't followed by 10
             const ComPtr<IZItem> nested = list.Add("", "playlist");
             nested.As<IZPlaylist>()->PlaylistCommandAdd(BStr(command), u"0.4", nullptr, nullptr, nullptr);
             nested.As<IZPlaylist>()->PlaylistAdd(nullptr, BStr(MakeClip({.frames = 50})), u"in=0.4 out=0.6", nullptr,
                                                  nullptr);
             list.StartAt(nested, "13:00:00");
             ASSERT_EQ(list.Start(), S_OK);
-            waits ? list.WaitForState(eZS_Paused) : list.WaitForPicture(3);
+            waits ? list.WaitForState(eZS_Paused) : list.WaitForPicture(23);
             list.SetClock("13:00:00");
             list.record.WaitForEvent("EOL");
             EXPECT_THAT(list.Pictures(), testing::EndsWith(" 10-14"));
