@@ -60,10 +60,10 @@ void FilmDisks::AskDisk(const Item& item) {
 }
 
 bool FilmDisks::IsDiskLate(const Item& item) {
-    if (item->IsPlaylistItem() || Outlook::IsRemote(item) || item->Supply() == FilmSupply::Whole) return false;
+    if (item->IsPlaylistItem() || Outlook::IsRemote(item)) return false;
     DiskLook& disk = item->Record()->disk;
     const std::string path = ToUtf8(item->Path());
-    return disk.IsSilent(path, kLongestLook) || disk.IsOut(path);
+    return (disk.IsSilent(path, kLongestLook) || disk.IsOut(path)) && item->Supply() != FilmSupply::Whole;
 }
 
 // It may also have opened the file. What is queued in the item may lie elsewhere.
